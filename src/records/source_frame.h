@@ -1,0 +1,153 @@
+// The plain data of a source frame on its way from the host to the encoding loop. The input queue's frame
+// object owns buffers and locks round it.
+#pragma once
+
+#include "runtime/types.h"
+#include "settings/coding_context.h"
+
+struct UserDataRecord;  // the host's record, include/h264outvideo/h264outvideo.h
+
+namespace h264 {
+
+// What the host handed over with one frame; made by put-frame for the length of the call.
+struct FrameDescriptor {
+  const void* user_info = nullptr;  // FrameUserInfo block that comes back with the coded unit
+  i32 user_info_size = 0;
+  i32 chroma_format = 1;            // 0, 1, 2, 3
+  i32 forced_code = 0;              // 0 none, 4 chapter, 5 chapter with an IDR, 7 forced key frame
+  i32 near_chapter = 0;             // a chapter entry lies closer than MinIntraPeriod
+  i32 pic_struct = 0;
+  i32 chapter_distance = -1;        // frames to the next chapter ahead, 0 on one, -1 none
+  i32 field_offset = 0;
+  void* preview_source = nullptr;   // host frames that receive the source and the reconstructed picture
+  void* preview_recon = nullptr;
+  UserDataRecord* first_user_data = nullptr;   // goes out with the next IDR picture
+  UserDataRecord* second_user_data = nullptr;  // belongs to this frame
+  i32 host_word = 0;                // extension word 0x100000
+  const void* side_info = nullptr;  // ReencodeSideInfo chain: first, second and third record
+  const void* side_info2 = nullptr;
+  const void* side_info3 = nullptr;
+  const void* side_data4 = nullptr; // data of the fourth record
+  i32 compressed = 0;               // side information is present and its mode is not 2
+  i32 single_buffer = 0;            // plane 0 holds the whole picture
+  i32 width = 0, height = 0;
+  u32 fourcc = 0;
+  u8* plane[4] = {};
+  i32 stride[4] = {};               // bytes
+};
+
+enum class CodingDecision : i32 { None = -1, Key = 0, Anchor = 1, HeldB = 2 };
+
+// Why a frame is coded as it is; FrameKind 2 asks for explicit weighted prediction.
+enum class FrameKind : i32 { Normal = 0, SceneChange = 1, Fade = 2, Flash = 3, Chapter = 4, ChapterIdr = 5 };
+
+struct FrameInfo {
+  i32 idr = 0;             // the frame is an IDR picture
+  i32 reference = 0;       // used as a reference
+  i32 number = 0;          // display number since the IDR; leading B frames are negative
+  i32 frame_counter = 0;   // display-order number of the session
+  i32 decision = -1;       // CodingDecision, which is the picture type 0 I, 1 P, 2 B
+  i32 level = 0;           // pyramid level of a B frame
+  i32 sub_picture = 0;
+  i32 presentation_time = 0;  // fields
+  i32 duration = 0;           // fields
+  i32 pic_struct = 0;
+};
+
+// Look-ahead results of one frame, one record a ring slot. prepare_frame_context copies what coding needs.
+struct FieldAnalysisRecord {
+  const void* user_info = nullptr;  // the frame's copy of the FrameUserInfo block
+  i32 user_info_size = 0;
+  i32 decision = -1;
+  i32 level = 0;
+  i32 frame_counter = 0;
+  i32 coding_sequence = 0;
+  i32 duration = 0;
+  i32 first_presentation_time = 0;
+  i32 decode_time = 0;
+  i32 field_index = 0;
+  i32 presentation_time = 0;
+  i32 key_count = 0;
+  i32 complexity = 0;
+  FieldAnalysisRecord* next = nullptr;  // of the next ring slot
+  i32 reference = 0;
+  i32 output_delay = 0, removal_delay = 0, initial_delay = 0;
+  i32 intra_mb_count = 0, inter_mb_count = 0, static_mb_count = 0;
+  i32 kind = 0;  // FrameKind
+  i32 near_key_point = 0;
+  i32 pic_struct = 0;
+  i32 group_end = 0;
+  i32 idr = 0;
+};
+
+// Origins of the three planes of a picture, Y, Cb, Cr, in the sample width of the instance.
+struct SamplePlanes {
+  void* origin[3] = {};
+  template <class Pel>
+  Pel* get(int plane) const { return static_cast<Pel*>(origin[plane]); }
+};
+
+// The source picture as the encoder reads it: planes, and what look-ahead and masking found.
+struct SourcePicture {
+  SamplePlanes planes;
+  const PlaneGeometry* luma = nullptr;
+  const PlaneGeometry* chroma = nullptr;
+  i32 field_pair = 0;  // coded as two fields
+  i32 frame_counter = 0;
+
+  // Look-ahead.
+  i32 complexity = 0, intra_cost = 0;
+  i32 intra_cost_sum = 0;
+  i32 ref_cost_sum = 0, wref_cost_sum = 0, ref_best_sum = 0, wref_best_sum = 0;
+  i32 intra_mb_count = 0, inter_mb_count = 0, static_mb_count = 0;
+  i32 saved_intra_mb_count = 0, saved_inter_mb_count = 0;
+  i32 luma_mean = -1, luma_deviation = 0;  // mean below 0: not measured
+  i32 chroma_mean[2] = {-1, -1}, chroma_deviation[2] = {};
+
+  // Masking.
+  i64* activity = nullptr;        // one value a macroblock, row by row
+  double* activity_ratio = nullptr;
+  i64 mean_activity = 0;
+  i32 grain_estimate = 0;         // percent
+
+  i32 end_of_sequence = 0;        // the last picture before a new IDR
+};
+
+// Time code and ancillary packets of one frame, kept until its SEI messages are written.
+struct FrameTimecodeRecord {
+  u8 time[8] = {};    // 0: none; else 19 and the values of a "TIME" packet
+  u8 binary[8] = {};  // 0: none; else 20 and the values of a "BINA" packet
+  u8* vanc = nullptr;
+  i32 vanc_size = 0;
+  i32 vanc_capacity = 0;
+};
+
+// The user data that travels with a frame: owned copies, freed with the frame.
+struct FrameUserData {
+  UserDataRecord* key_list = nullptr;  // handed over because the frame became an IDR picture
+  UserDataRecord* own_list = nullptr;
+  FrameTimecodeRecord timecode;
+};
+
+// An access unit that the host coded itself (side information of kind 9): a copy, cleared with the frame.
+struct PrecodedUnit {
+  u8* data = nullptr;
+  i32 size = 0;
+  i32 capacity = 0;
+};
+
+// All of a source frame that the encoding side reads.
+struct SourceFrameData {
+  FrameInfo info;
+  SourcePicture picture;
+  FieldAnalysisRecord* analysis = nullptr;  // of the frame's ring slot
+  FrameUserData user_data;
+  PrecodedUnit precoded;
+  u8 user_info[1000] = {};  // copy of the host's FrameUserInfo block
+  i32 user_info_size = 0;
+  i32 group_end = 0;        // GetAuxValue
+  i32 time_base = 0;        // GetTimeBase: the host's field offset
+  void* preview[2] = {};    // host frames for the source and the reconstructed picture
+};
+
+}  // namespace h264
