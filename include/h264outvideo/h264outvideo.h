@@ -1,0 +1,394 @@
+/* H.264/AVC encoder: everything a host calls, hands over and receives. Plain C, also for C++.
+ *
+ * In short: fill an OutVideoSettings with h264OutVideoDefaultSettings, change what you like, check it with
+ * h264OutVideoChkSettings, then New, Init with your OutputStream, PutFrame for each picture, Done, Free. The
+ * coded stream and the records that describe it arrive at the OutputStream.
+ *
+ * The functions of one instance are called from one thread at a time. The OutputStream, the printers and the
+ * allocator are called from the library's own threads too. */
+#ifndef H264OUTVIDEO_H
+#define H264OUTVIDEO_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include "h264outvideo/settings.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define H264_EXPORT __attribute__((visibility("default")))
+
+/* ---- What the host lends --------------------------------------------------------------------------- */
+
+/* Takes a resource name and returns the host's function, or null for the library's own:
+ *   "malloc"      void* (size_t size)             "free"  void (void* block); both or neither
+ *   "err_printf", "wrn_printf", "inf_printf"      void (const char* format, ...)
+ *   "dbg_printf"  void (void* instance, int level, const char* format, ...)
+ *   "prg_printf"  asked for, never called */
+typedef void* (*HostResourceCallback)(const char* name);
+
+/* Where the coded stream goes. A host embeds this as the first member of its own object. */
+typedef struct OutputStream OutputStream;
+typedef struct OutputStreamFunctions {
+  void* reserved0;
+  /* A writable buffer of `size` bytes, or null to refuse: that ends the session. */
+  void* (*request)(OutputStream* stream, uint32_t size);
+  /* The first `size` bytes of the last requested buffer are part of the stream now. */
+  void (*confirm)(OutputStream* stream, uint32_t size);
+  void* reserved3;
+  /* How many bytes the library requests at a time. */
+  int32_t (*chunk_size)(OutputStream* stream);
+  /* A record about the current position, see AuxInfoId. `offset` is 0. A two-pass stream answers its
+   * requests here, see MultipassRequest. */
+  int32_t (*aux_info)(OutputStream* stream, uint32_t offset, uint32_t id, void* data, uint32_t size);
+} OutputStreamFunctions;
+struct OutputStream {
+  const OutputStreamFunctions* functions;
+};
+
+/* ---- Records about an access unit ------------------------------------------------------------------ */
+
+/* In the order of delivery. The records up to H264_AUX_BUFFERING_PERIOD come before the bytes of the access
+ * unit, the others after them. A bare NAL unit, such as the end of the stream, has only the last two. */
+typedef enum AuxInfoId {
+  H264_AUX_SEQUENCE = 0x1B3,              /* AuxSequenceInfo, with a sequence parameter set */
+  H264_AUX_GROUP_OF_PICTURES = 0x1B8,     /* AuxGopInfo, with a sequence parameter set */
+  H264_AUX_PARAMETER_SET = 0x1F001000,    /* AuxParameterSetInfo, with a picture parameter set */
+  H264_AUX_PICTURE = 0x100,               /* AuxPictureInfo */
+  H264_AUX_PICTURE_TIMING = 0x1F001001,   /* AuxPictureTimingInfo, with a picture timing message */
+  H264_AUX_BUFFERING_PERIOD = 0x1F001002, /* AuxBufferingPeriodInfo, with a buffering period message */
+  H264_AUX_STATISTICS = 0xF000001,        /* AuxStatisticsInfo */
+  H264_AUX_BUFFER = 0xF000002,            /* AuxBufferInfo */
+  H264_AUX_USER_BYTES = 0xF000000,        /* the FrameUserInfo that came with the frame */
+  H264_AUX_CODING = 0xF0009,              /* AuxCodingInfo */
+  H264_AUX_TIMESTAMPS = 0xF0001           /* AuxTimestampInfo */
+} AuxInfoId;
+
+typedef struct AuxSequenceInfo {
+  uint32_t reserved0;
+  uint32_t frame_rate_code; /* 1 23.976, 2 24, 3 25, 4 29.97, 5 30, 6 50, 7 59.94, 8 60; 0 another rate */
+  uint32_t bit_rate;        /* bit/s */
+  uint32_t max_bit_rate;    /* bit/s */
+  uint32_t pulldown_mode;
+  uint32_t cpb_bytes;
+} AuxSequenceInfo;
+
+typedef struct AuxGopInfo {
+  uint32_t reserved0;
+  uint32_t size_code; /* 16 */
+  uint32_t max_intra_period;
+  uint32_t reordering_delay; /* B pictures between two references, plus 1 */
+  uint32_t idr_period;       /* in intra periods */
+  uint32_t is_idr;
+  uint32_t reserved6[31];
+} AuxGopInfo;
+
+typedef struct AuxParameterSetInfo {
+  uint32_t reserved0[3];
+  uint32_t pps_offset; /* of the first picture parameter set, from the start of the unit's bytes */
+  uint32_t reserved4[4];
+} AuxParameterSetInfo;
+
+typedef struct AuxPictureInfo {
+  uint32_t picture_code; /* 1 I, 2 P, 3 B; 4 a reference B picture, when bit 0 of custom_bit_flags is set */
+  uint32_t frame_number; /* in display order */
+  uint32_t repeat_flag;
+  uint32_t reserved3;
+  uint32_t top_field_first;
+  uint32_t frame_picture; /* 0 when the picture is coded as two fields */
+} AuxPictureInfo;
+
+typedef struct AuxPictureTimingInfo {
+  uint32_t cpb_removal_delay;
+  uint32_t dpb_output_delay;
+  uint32_t pic_struct;
+  uint32_t reserved3[5];
+  uint32_t counting_type;
+  uint32_t reserved9[3];
+  uint32_t frames;
+  uint32_t seconds;
+  uint32_t minutes;
+  uint32_t hours;
+  uint32_t reserved16[2];
+} AuxPictureTimingInfo;
+
+typedef struct AuxBufferingPeriodInfo {
+  uint32_t seq_parameter_set_id;
+  uint32_t initial_cpb_removal_delay; /* 90 kHz */
+  uint32_t initial_cpb_removal_delay_offset;
+  uint32_t reserved3[11];
+} AuxBufferingPeriodInfo;
+
+typedef struct AuxStatisticsInfo {
+  uint32_t frames_received;
+  uint32_t frames_coded;
+  uint32_t encoding_ms;
+  uint32_t reserved3;
+  double coded_kbits;
+  double average_kbits_per_second;
+  double frames_per_second;
+  double psnr_picture[4]; /* Y, U, V, all; of the last picture */
+  double psnr_overall[4];
+  double min_qp; /* of the last picture, as the next two */
+  double max_qp;
+  double average_qp;
+  uint32_t reserved32[2];
+  uint32_t picture_pure_ms; /* encoding time of this access unit, without waiting */
+  uint32_t picture_ms;
+  uint32_t reserved36[2];
+} AuxStatisticsInfo;
+
+typedef struct AuxBufferInfo {
+  int32_t fullness_before; /* the last picture, in fullness_units */
+  int32_t fullness_after;
+  uint32_t cpb_removal_delay;
+  uint32_t fullness_units; /* vbv_buffer_units of the settings */
+  uint32_t cpb_size;       /* bits */
+  uint32_t reserved5[7];
+} AuxBufferInfo;
+
+typedef struct AuxCodingInfo {
+  int32_t planned_qp;
+  int32_t coding_passes;  /* more than 1 when the picture was coded again */
+  int32_t write_passes;   /* how often the picture was written */
+  int32_t planned_bits;   /* after the last coding pass */
+  int32_t slice_bits;     /* as written */
+  int32_t planned_level;  /* buffer fullness in bits when the picture was planned */
+  int32_t written_level;  /* ... and when it was written */
+  int32_t planned_margin; /* planned_level - planned_bits */
+  int32_t written_margin; /* written_level - slice_bits */
+} AuxCodingInfo;
+
+typedef struct AuxTimestampInfo {
+  uint32_t size;         /* bytes of the access unit */
+  uint16_t picture_code; /* as in AuxPictureInfo; 0 for a bare NAL unit */
+  uint16_t sequence;     /* 3 with a sequence parameter set, else 0 */
+  uint32_t reserved2[2];
+  int64_t dts; /* 27 MHz */
+  int64_t pts; /* 27 MHz */
+} AuxTimestampInfo;
+
+/* ---- Starting a session ---------------------------------------------------------------------------- */
+
+/* Options of h264OutVideoInit. Each one that says "word" takes the next word of the list, in this order. */
+#define H264_INIT_PASS_MASK 0xF00u
+#define H264_INIT_STREAM_PASS1 0x900u  /* word: MultipassStream*; first pass */
+#define H264_INIT_STREAM_PASS2 0xF00u  /* word: MultipassStream*; second pass */
+#define H264_INIT_FILE_PASS 0x800u     /* two passes through the file avcstat.log; second when it exists */
+#define H264_INIT_RANGE_PASS 0x400u    /* word: StatisticsRange* */
+#define H264_INIT_CHAPTERS 0x1000u     /* word: ChapterEntry*, valid for the session */
+#define H264_INIT_PREVIEW_HOOK 0x2000u /* word: DecodedPictureHook */
+
+/* An OutputStream that keeps the statistics of the first pass. Only its aux_info is called. */
+typedef OutputStream MultipassStream;
+typedef enum MultipassRequest {
+  H264_PASS_BEGIN = 0x100001,
+  H264_PASS_HAS_STATISTICS = 0x100002, /* returns 0 when statistics are stored */
+  H264_PASS_END = 0x100003,
+  H264_PASS_WRITE = 0x100004, /* data, size: statistics of the access unit just delivered */
+  H264_PASS_READ = 0x100005,  /* data, size: fill with the stored statistics */
+  H264_PASS_PREPARE = 0x100007,
+  H264_PASS_GET_SIZE = 0x100009 /* data: uint32_t that takes the size of the stored statistics */
+} MultipassRequest;
+
+/* Which records of the first pass a second pass over a part of the clip uses. */
+typedef struct StatisticsRange {
+  int32_t first_record;
+  int32_t record_count;
+} StatisticsRange;
+
+/* A list of these ends with the frame number H264_CHAPTERS_END. */
+typedef struct ChapterEntry {
+  uint32_t frame;
+  uint32_t flags;
+} ChapterEntry;
+#define H264_CHAPTERS_END 0xFFFFFFFFu
+#define H264_CHAPTER_SCENE_CUT 0x10u
+#define H264_CHAPTER_SECOND_CODE 0x20u
+
+/* A picture of a compressed input stream, as it was coded again. */
+typedef struct DecodedPictureInfo {
+  int32_t width;
+  int32_t height;
+  uint32_t fourcc;      /* "I420", "I422" or "I444" */
+  int32_t picture_type; /* 0 I, 1 P, 2 B */
+  const void* picture;  /* planes one after the other */
+  uint32_t reserved0[3];
+  int32_t stride; /* samples */
+  uint32_t reserved1[5];
+} DecodedPictureInfo;
+typedef void (*DecodedPictureHook)(const DecodedPictureInfo* picture, int32_t time, int32_t bit_depth,
+                                   int32_t one);
+
+/* ---- Handing over a picture ------------------------------------------------------------------------ */
+
+typedef struct InputVideoPlane {
+  uint8_t* data;
+  int32_t stride; /* bytes; negative for a picture stored upside down */
+  int32_t width;  /* of the picture, in plane 0 only; an odd size is made even and written back */
+  int32_t height;
+} InputVideoPlane;
+
+typedef struct InputVideoFrame {
+  InputVideoPlane plane[4]; /* plane 0 alone: the planes follow each other in one buffer */
+  uint32_t fourcc;          /* first character in the lowest byte */
+  uint32_t reserved;
+  void* context;                                  /* the host's */
+  void (*release)(struct InputVideoFrame* frame); /* called when the picture is no longer needed, or null */
+} InputVideoFrame;
+
+/* Options of a frame. Each one that says "word" takes the next word of the list, in this order. Words
+ * marked "stays" are used for the following frames too, until they are replaced. */
+#define H264_FRAME_SOURCE_PREVIEW 0x8u      /* word: PreviewFrame*, stays */
+#define H264_FRAME_RECON_PREVIEW 0x2000u    /* word: PreviewFrame*, stays */
+#define H264_FRAME_IDR_USER_DATA 0x10000u   /* word: UserDataRecord*, written with the next IDR picture */
+#define H264_FRAME_USER_DATA 0x20000u       /* word: UserDataRecord*, written with this picture */
+#define H264_FRAME_BUFFER_LEVEL 0x1000000u  /* word: BufferLevel* */
+#define H264_FRAME_USER_INFO 0x10000000u    /* word: FrameUserInfo*, stays */
+#define H264_FRAME_FIELD_OFFSET 0x40000000u /* word: uint32_t*, fields to skip in the time stamps */
+#define H264_FRAME_PIC_STRUCT 0x80000000u   /* word: uint32_t*, pic_struct 0 to 8 */
+#define H264_FRAME_TAG 0x100000u            /* word: a number, stays */
+#define H264_FRAME_SIDE_INFO 0x40000u       /* word: ReencodeSideInfo* */
+#define H264_FRAME_FORCE_KEY_PICTURE 0x800000u
+
+/* Takes a copy of the source or of the coded picture, in its own size and colour format. */
+typedef struct PreviewFrame {
+  uint32_t width;
+  uint32_t height;
+  uint32_t fourcc;
+  uint32_t flags; /* H264_PREVIEW_FILLED is set when the picture was filled, cleared when it wasn't */
+  uint8_t* plane[4];
+  int32_t stride[4];
+  void (*complete)(struct PreviewFrame* frame); /* called after a fill, or null */
+} PreviewFrame;
+#define H264_PREVIEW_FILLED 0x120u
+
+/* A user-data SEI message. */
+typedef struct UserDataRecord {
+  uint32_t type; /* 1 registered (ITU-T T.35), 2 unregistered, with its 16-byte UUID in front */
+  uint32_t size;
+  uint8_t* data;
+  uint32_t state; /* used by the library */
+  struct UserDataRecord* next;
+  uint32_t field; /* 0 first field, 1 second field, 2 */
+  uint32_t flags; /* bit 0: the library copies the record; set by h264OutVideoPutFrameV */
+} UserDataRecord;
+
+/* A new initial buffer fullness, in the settings' vbv_buffer_units. */
+typedef struct BufferLevel {
+  uint32_t reserved;
+  int32_t level;
+} BufferLevel;
+
+/* Travels with the frame and comes back with its access unit. */
+typedef struct FrameUserInfo {
+  int64_t time; /* of the picture; time stamps follow it */
+  uint32_t host[3];
+  uint32_t time_unit; /* 1: 27 MHz, else 100 ns */
+} FrameUserInfo;
+
+/* What comes along with, or in place of, a picture. */
+typedef struct ReencodeSideInfo {
+  uint16_t kind; /* H264_SIDE_... */
+  uint16_t mode; /* ReencodeMode, for compressed input */
+  uint32_t size; /* bytes at data, for a pre-coded access unit */
+  void* data;    /* ReencodeInputChunk*, or the bytes of the access unit */
+  struct ReencodeSideInfo* next;
+} ReencodeSideInfo;
+#define H264_SIDE_COMPRESSED 1 /* the frame is a piece of an H.264 byte stream */
+#define H264_SIDE_PRECODED 9   /* the frame is a finished intra access unit */
+
+typedef enum ReencodeMode {
+  H264_REENCODE_PASS_THROUGH = 1,
+  H264_REENCODE_EXTRACT_SEI = 2, /* the frame also has a picture, which gets the stream's user data */
+  H264_REENCODE_TRANSRATE = 3
+} ReencodeMode;
+
+/* Any piece of the byte stream: units may begin and end in different chunks. */
+typedef struct ReencodeInputChunk {
+  uint32_t tag; /* comes back as the time stamp of the access unit that the chunk completes */
+  int32_t length;
+  const uint8_t* data;
+} ReencodeInputChunk;
+
+/* ---- Functions ------------------------------------------------------------------------------------- */
+
+typedef struct EncoderHandle EncoderHandle;
+
+/* Options of a check. */
+#define H264_CHECK_CORRECT 1u    /* correct what is wrong instead of refusing it */
+#define H264_CHECK_AUTO_LEVEL 2u /* choose the level */
+
+/* Fills `settings` for a preset. `interlace_mode` as in the settings; `name`, or null, takes the preset's
+ * name. Returns 0, 4 when the defaults had to be adjusted, or 1. */
+H264_EXPORT int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t width, int32_t height,
+                                                double frame_rate, int32_t interlace_mode,
+                                                HostResourceCallback get_rc, OutVideoSettings* settings,
+                                                const char** name);
+
+/* Checks the settings. Returns 0, 4 when values were corrected, or 1 when they were refused. */
+H264_EXPORT int32_t h264OutVideoChkSettings(HostResourceCallback get_rc, OutVideoSettings* settings,
+                                            uint32_t options);
+
+/* Trades speed for quality: level 0 is the fastest, 15 the most thorough. The last two words aren't read. */
+H264_EXPORT void h264OutVideoPerformance(OutVideoSettings* settings, int32_t level, uint32_t reserved0,
+                                         uint32_t reserved1);
+
+/* The settings that belong to the parameter sets in `headers`. Returns 0 or 1. */
+H264_EXPORT int32_t h264OutVideoConfigureFromHeaders(HostResourceCallback get_rc, const uint8_t* headers,
+                                                     uint32_t size, OutVideoSettings* settings);
+
+/* Writes the parameter sets of a stream with these settings. `size` holds the capacity of the buffer and
+ * takes the bytes written. Returns 0 or 1. */
+H264_EXPORT int32_t h264OutVideoGetParSets(void* reserved, OutVideoSettings* settings, uint8_t* buffer,
+                                           uint32_t* size);
+
+/* An instance with these settings, which are copied; or null. */
+H264_EXPORT EncoderHandle* h264OutVideoNew(HostResourceCallback get_rc, const OutVideoSettings* settings);
+H264_EXPORT void h264OutVideoFree(EncoderHandle* handle);
+
+/* Starts a session. `options` is a set of H264_INIT_..., `words` their list, or null.
+ * Returns 0, 1, or 6 when there is no memory. */
+H264_EXPORT int32_t h264OutVideoInit(EncoderHandle* handle, OutputStream* stream, uint32_t options,
+                                     const uintptr_t* words);
+
+/* Codes a picture. `options` is a set of H264_FRAME_..., `words` their list, or null.
+ * Returns 0, or 1 when the picture was refused. */
+H264_EXPORT int32_t h264OutVideoPutFrameV(EncoderHandle* handle, InputVideoFrame* frame, uint32_t options,
+                                          const uintptr_t* words);
+
+/* The same for a picture in one buffer. */
+H264_EXPORT int32_t h264OutVideoPutFrame(EncoderHandle* handle, uint8_t* data, int32_t stride, uint32_t width,
+                                         uint32_t height, uint32_t fourcc, uint32_t options,
+                                         const uintptr_t* words);
+
+/* Changes the settings of a running session, from the next IDR picture on. Returns 0 or 1. */
+H264_EXPORT int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings);
+
+/* Delivers all pictures that are still being coded, or drops them when `abort` is set. The session goes on.
+ * Returns 0 or 1. */
+H264_EXPORT int32_t h264OutVideoFlush(EncoderHandle* handle, uint32_t abort);
+
+/* Ends the session; `abort` drops what is still being coded. Returns 0 or 1. */
+H264_EXPORT int32_t h264OutVideoDone(EncoderHandle* handle, uint32_t abort);
+
+/* Buffer fullness after the last picture, in the settings' vbv_buffer_units. */
+H264_EXPORT int32_t h264OutVideoGetVBVState(EncoderHandle* handle);
+
+/* Always 0. */
+H264_EXPORT int32_t h264OutVideoGetMaxBitrate(void);
+
+/* Id 1 gives a ProductInfoFunction, every other id null. */
+H264_EXPORT void* h264OutVideoGetAPIExt(uint32_t id);
+
+/* Ids: 1 product name, 2 and 3 interface numbers (int32_t), 4 version, 5 platform. The texts come without a
+ * terminating zero: pass 64 bytes of zeroes. Returns 0 or 1. */
+typedef int32_t (*ProductInfoFunction)(uint32_t id, void* out);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
