@@ -1,0 +1,172 @@
+// The arithmetic coder of clause 9.3.4, the states of its contexts, and a twin that adds up costs in place
+// of writing. Both take the same calls, so that syntax is written once for either.
+#pragma once
+
+#include <array>
+#include <bit>
+
+#include "runtime/types.h"
+
+namespace h264 {
+
+class BitWriter;
+
+// A context's state byte: valMPS in bit 0, above it pStateIdx (valMPS 1) or 63 - pStateIdx (valMPS 0).
+struct CabacTables {
+  u8 range_lps[128][4];   // by state byte and bits 6 and 7 of the range
+  u8 next_state[2][128];  // by bin and state byte
+  u32 cost[2][128];       // of a bin, in 1/65536 bit
+};
+extern const CabacTables kCabacTables;
+
+// The contexts of a slice, in the library's own order.
+inline constexpr int kCabacStates = 556;
+enum CabacContext : i32 {
+  kCtxMbTypeI = 0,
+  kCtxSkipP = 11,
+  kCtxMbTypeP = 15,
+  kCtxMbTypeIntraSuffix = 19,
+  kCtxMbTypeB = 22,
+  kCtxSkipB = 29,
+  kCtxSubMbTypeP = 34,
+  kCtxSubMbTypeB = 42,
+  kCtxMvd = 51,
+  kCtxMvdRest = 61,
+  kCtxRefIdx = 71,
+  kCtxFieldFlag = 83,
+  kCtxTransform8x8 = 87,
+  kCtxQpDelta = 90,
+  kCtxPrevIntraMode = 94,
+  kCtxRemIntraMode = 95,
+  kCtxChromaPred = 96,
+  kCtxCbpLuma = 100,
+  kCtxCbpChroma = 104,
+  kCtxCodedBlock = 112,  // from here on six slots each: 16x16 DC, AC, 8x8, 4x4, chroma DC, AC
+  kCtxLevelFirst = 136,
+  kCtxLevelRest = 166,
+  kCtxSignificant = 196,  // frame macroblocks, then field macroblocks
+  kCtxLast = 376,         // likewise
+};
+
+// Fills the states for the start of a slice (clause 9.3.1.1, cabac_init_idc 0). QP 0..51.
+void init_cabac_states(u8* states, bool intra_slice, int qp);
+
+// Copy it into a local variable to code a run of bins: it then lives in registers.
+struct CabacEngine {
+  u64 low = 0;      // 10 bits of codILow; above them the queued bits, and a carry above those
+  u32 range = 510;  // codIRange
+  i32 queued = -1;  // bits of low that are still to be stored; the first bit after a start is dropped
+  u32 bins = 0;     // since the start of the slice data
+  BitWriter* writer = nullptr;
+
+  void decision(u8& state, u32 bin);
+  void bypass(u32 bits, int n);  // n equiprobable bins, 1..16
+  void terminate(u32 bin);       // a 1 flushes the coder: the last bit written is the stop bit
+  void bypass_long(u32 bits, int n);
+
+ private:
+  void shift(int n);
+};
+
+// Starts coding on an aligned writer; bins keep counting.
+void cabac_engine_init(CabacEngine& engine);
+// After a terminating 1: stores what is left, padded with zeros to a whole byte.
+void cabac_engine_finish(CabacEngine& engine);
+// Bits produced so far, those of the writer before the slice data included.
+i64 cabac_bits(const CabacEngine& engine);
+
+// Stores the low `bytes` x 8 bits, and carries the bit above them into what stands before.
+void cabac_store(BitWriter& writer, u64 bits, int bytes);
+
+// Takes the calls of a CabacEngine, moves the states on as it would, and adds up what the bins cost.
+struct CabacCost {
+  static constexpr u32 kBit = 65536;
+  u32 cost = 0;
+
+  void decision(u8& state, u32 bin) {
+    cost += kCabacTables.cost[bin][state];
+    state = kCabacTables.next_state[bin][state];
+  }
+  void bypass(u32, int n) { cost += n * kBit; }
+  void bypass_long(u32, int n) { cost += n * kBit; }
+  void terminate(u32 bin) { cost += kCabacTables.cost[bin][4]; }
+};
+
+inline void CabacEngine::shift(int n) {
+  low <<= n;
+  queued += n;
+  if (queued >= 32) [[unlikely]] {
+    queued -= 32;
+    cabac_store(*writer, low >> (queued + 10), 4);
+    low &= (u64{1} << (queued + 10)) - 1;
+  }
+}
+
+inline void CabacEngine::decision(u8& state, u32 bin) {
+  u32 s = state;
+  u32 lps = kCabacTables.range_lps[s][range >> 6 & 3];
+  u32 mps = range - lps;
+  state = kCabacTables.next_state[bin][s];
+  bool less_probable = (s ^ bin) & 1;
+  low += less_probable ? mps : 0;
+  range = less_probable ? lps : mps;
+  int n = std::countl_zero(range) - 23;
+  range <<= n;
+  ++bins;
+  shift(n);
+}
+
+inline void CabacEngine::bypass(u32 bits, int n) {
+  low = (low << n) + u64{range} * bits;
+  bins += n;
+  queued += n;
+  shift(0);
+}
+
+inline void CabacEngine::bypass_long(u32 bits, int n) {
+  if (n > 16) {
+    bypass(bits >> 16, n - 16);
+    n = 16;
+  }
+  bypass(bits & 0xffff, n);
+}
+
+// v ones and a closing 0: the first bin with state c[0], all others with c[1].
+template <class Coder>
+void cabac_encode_unary(Coder& coder, u32 v, u8* c) {
+  if (!v) return coder.decision(c[0], 0);
+  coder.decision(c[0], 1);
+  while (--v) coder.decision(c[1], 1);
+  coder.decision(c[1], 0);
+}
+
+// The k-th order Exp-Golomb suffix of UEGk binarisations, and behind it one more bin, the sign.
+template <class Coder>
+void cabac_encode_suffix(Coder& coder, u32 value, int k, u32 sign) {
+  u32 v = value + (1u << k);  // prefix: as many ones as v is longer than k + 1 bits
+  int more = std::bit_width(v) - 1 - k;
+  u32 ones = (1u << more) - 1;
+  int tail = k + more;
+  coder.bypass_long(ones << 1, more + 1);
+  coder.bypass_long((v & ((1u << tail) - 1)) << 1 | sign, tail + 1);
+}
+
+// coeff_abs_level_minus1 without its first bin, v = |level| - 2, and the sign.
+template <class Coder>
+void cabac_encode_level_rest(Coder& coder, u32 v, u32 sign, u8& state) {
+  for (u32 i = v < 13 ? v : 13; i; --i) coder.decision(state, 1);
+  if (v >= 13) return cabac_encode_suffix(coder, v - 13, 0, sign);
+  coder.decision(state, 0);
+  coder.bypass(sign, 1);
+}
+
+// An mvd component without its first bin, v = |mvd| - 1, and the sign.
+template <class Coder>
+void cabac_encode_mvd_rest(Coder& coder, u32 v, u32 sign, u8* c) {
+  for (u32 i = 0; i < v && i < 8; ++i) coder.decision(c[i < 3 ? i : 3], 1);
+  if (v >= 8) return cabac_encode_suffix(coder, v - 8, 3, sign);
+  coder.decision(c[v < 3 ? v : 3], 0);
+  coder.bypass(sign, 1);
+}
+
+}  // namespace h264
