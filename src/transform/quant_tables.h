@@ -7,17 +7,40 @@
 namespace h264 {
 
 // QPc for qPI 0..51: Table 8-15. Smaller values of qPI stand for themselves.
-extern const i32 ChromaQpTable[52];
+inline constexpr i32 ChromaQpTable[52] = {
+    0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25,
+    26, 27, 28, 29, 29, 30, 31, 32, 32, 33, 34, 34, 35, 35, 36, 36, 37, 37, 37, 38, 38, 38, 39, 39, 39, 39};
 
 // Raster index (x + 4 * y, x + 8 * y) of each scan position. [0] zig-zag, [1] field scan.
-extern const u8 Scan4x4[2][16];
-extern const u8 Scan8x8[2][64];
+inline constexpr u8 Scan4x4[2][16] = {{0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15},
+                                      {0, 4, 1, 8, 12, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15}};
+inline constexpr u8 Scan8x8[2][64] = {
+    {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
+     41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
+     30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63},
+    {0,  8,  16, 1,  9,  24, 32, 17, 2, 25, 40, 48, 56, 33, 10, 3,  18, 41, 49, 57, 26, 11,
+     4,  19, 34, 42, 50, 58, 27, 12, 5, 20, 35, 43, 51, 59, 28, 13, 6,  21, 36, 44, 52, 60,
+     29, 14, 22, 37, 45, 53, 61, 30, 7, 15, 38, 46, 54, 62, 23, 31, 39, 47, 55, 63}};
 // The same for an 8x8 block that CAVLC codes as four lists of 16: entry 16 * j + t is position 4 * t + j.
-extern const u8 CavlcScan8x8[2][64];
+inline constexpr u8 CavlcScan8x8[2][64] = {
+    {0,  9,  17, 18, 12, 40, 27, 7,  35, 57, 29, 30, 58, 38, 53, 47, 1,  2,  24, 11, 19, 48,
+     20, 14, 42, 50, 22, 37, 59, 31, 60, 55, 8,  3,  32, 4,  26, 41, 13, 21, 49, 43, 15, 44,
+     52, 39, 61, 62, 16, 10, 25, 5,  33, 34, 6,  28, 56, 36, 23, 51, 45, 46, 54, 63},
+    {0,  9,  2,  56, 18, 26, 34, 27, 35, 28, 36, 29, 45, 7,  54, 39, 8,  24, 25, 33, 41, 11,
+     42, 12, 43, 13, 44, 14, 53, 15, 62, 47, 16, 32, 40, 10, 49, 4,  50, 5,  51, 6,  52, 22,
+     61, 38, 23, 55, 1,  17, 48, 3,  57, 19, 58, 20, 59, 21, 60, 37, 30, 46, 31, 63}};
 
-// Weights in raster order. [0] intra, [1] inter.
-extern const u8 DefaultScaling4x4[2][16];
-extern const u8 DefaultScaling8x8[2][64];
+// H.264's default scaling lists in raster order. [0] intra, [1] inter.
+inline constexpr u8 DefaultScaling4x4[2][16] = {
+    {6, 13, 20, 28, 13, 20, 28, 32, 20, 28, 32, 37, 28, 32, 37, 42},
+    {10, 14, 20, 24, 14, 20, 24, 27, 20, 24, 27, 30, 24, 27, 30, 34}};
+inline constexpr u8 DefaultScaling8x8[2][64] = {
+    {6,  10, 13, 16, 18, 23, 25, 27, 10, 11, 16, 18, 23, 25, 27, 29, 13, 16, 18, 23, 25, 27,
+     29, 31, 16, 18, 23, 25, 27, 29, 31, 33, 18, 23, 25, 27, 29, 31, 33, 36, 23, 25, 27, 29,
+     31, 33, 36, 38, 25, 27, 29, 31, 33, 36, 38, 40, 27, 29, 31, 33, 36, 38, 40, 42},
+    {9,  13, 15, 17, 19, 21, 22, 24, 13, 13, 17, 19, 21, 22, 24, 25, 15, 17, 19, 21, 22, 24,
+     25, 27, 17, 19, 21, 22, 24, 25, 27, 28, 19, 21, 22, 24, 25, 27, 28, 30, 21, 22, 24, 25,
+     27, 28, 30, 32, 22, 24, 25, 27, 28, 30, 32, 33, 24, 25, 27, 28, 30, 32, 33, 35}};
 
 // The scaling lists in force, absent and default ones resolved, in raster order. 16 is flat.
 struct ScalingWeights {
@@ -28,19 +51,17 @@ ScalingWeights flat_scaling();
 
 enum RoundingSet { kRoundIntraInI, kRoundIntraInPB, kRoundInterInP, kRoundInterInB, kRoundingSets };
 
-// Rows of multipliers, scales and offsets are column by column: the transforms leave the coefficients
-// so. The value for column x, row y is entry 8 * x + y in an 8x8 row. Rows of 4x4 multipliers and scales
-// hold each column twice (entries 8 * x + y and 8 * x + 4 + y), for two blocks in one vector; rows of 4x4
-// offsets once (entry 4 * x + y).
+// Rows of 8x8 values are in raster order. Rows of 4x4 values are column by column, for the 4x4 transforms
+// leave the coefficients so: the offset for column x, row y is entry 4 * x + y, and multipliers and scales
+// hold each column twice (entries 8 * x + y and 8 * x + 4 + y), for two blocks in one vector.
 struct alignas(64) QuantTables {
   u16 mul4x4[3][2][6][32];  // Y, Cb, Cr; intra, inter; QP' mod 6
   u16 scale4x4[3][2][6][32];
-  u16 mul8x8[2][6][64];  // luma intra, inter; QP' mod 6
+  u16 mul8x8[2][6][64];  // luma intra, inter; QP' mod 6. The first row also weights the input's analysis.
   u16 scale8x8[2][6][64];
   u32 round4x4[kRoundingSets][52][16];  // by QP; luma and chroma
   u32 round8x8[kRoundingSets][52][64];
-  u16 half_mul4x4[6][32];    // the alternative chroma multipliers: half of the flat ones
-  u16 analysis_weights[64];  // 8x8 luma intra multipliers at QP 0, in raster order
+  u16 half_mul4x4[6][32];  // the alternative chroma multipliers: half of the flat ones
 };
 
 // quant_optimization: the setting of that name, 0..2.
