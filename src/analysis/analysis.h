@@ -12,13 +12,17 @@ namespace h264 {
 template <class Pel>
 [[nodiscard]] bool init_mb_encoder(MbEncoderContext<Pel>& ctx, const CodingContext& coding);
 
-// Before the first row of a slice, for each of its contexts.
+// Before the first row of a slice, for each of its contexts. The slice's picture links, QP and header values
+// are in place.
 template <class Pel>
-void setup_mb_encoder_for_slice(MbEncoderContext<Pel>& ctx, SliceEncoder& slice);
+void setup_mb_encoder_for_slice(MbEncoderContext<Pel>& ctx, const SliceEncoder& slice);
 
-// Before each row: `above` is the context of the slice's previous row, null for the first one.
+// Before each row. above: context of the slice's previous row, null for the first one. first_column: in
+// macroblocks. levels: the row's part of the level stream. The bit estimator starts from slice.contexts, so
+// these hold the initial CABAC states by now.
 template <class Pel>
-void begin_mb_row(MbEncoderContext<Pel>& ctx, const MbEncoderContext<Pel>* above, int first_column, i16* levels);
+void begin_mb_row(MbEncoderContext<Pel>& ctx, const MbEncoderContext<Pel>* above, int first_column,
+                  i16* levels);
 
 // Sets the samples left of the row's first macroblock to the middle value.
 template <class Pel>
@@ -55,8 +59,8 @@ void predict_motion_vector(MbContext& ctx, int x, int y, int w, int h);
 
 // Writes the luma prediction of a block at its place in dst (stride 16), without weighting.
 template <class Pel>
-void predict_luma_block(MbEncoderContext<Pel>& ctx, Pel* dst, const MotionEntry& entry, int list, int x, int y,
-                        int w, int h);
+void predict_luma_block(MbEncoderContext<Pel>& ctx, Pel* dst, const MotionEntry& entry, int list, int x,
+                        int y, int w, int h);
 
 // Luma prediction of direct_motion, weighted, into bufs[0]; bufs[1] is scratch.
 template <class Pel>

@@ -4,28 +4,26 @@
 // A macroblock's way: set_mb_qp, begin_mb, decide_mb_mode, finish_mb, fill_mb_record, collect_mb_residual.
 #pragma once
 
-#include <memory>
-
 #include "analysis/motion_state.h"
 #include "kernels/intra_pred.h"
 #include "kernels/kernel_table.h"
 #include "records/mb_record.h"
 #include "records/picture.h"
 #include "records/slice.h"
+#include "runtime/host.h"
 #include "settings/coding_context.h"
-#include "syntax/macroblock/mb_writer.h"
 #include "transform/tq.h"
 
 namespace h264 {
 
 // Sample positions in MbEncoderContext::pred_buf. Luma blocks are 16x16 with stride 16.
 enum PredOffset {
-  kPredSkip = 0,        // skip and direct; also the assembled prediction of a partitioned candidate
-  kPredList0 = 256,     // weighted
+  kPredSkip = 0,     // skip and direct; also the assembled prediction of a partitioned candidate
+  kPredList0 = 256,  // weighted
   kPredList1 = 512,
   kPredBi = 768,
-  kPredChroma = 1024,   // four chroma blocks of one macroblock: first list Cb, Cr, second list Cb, Cr
-  kPredPlain0 = 2048,   // without weighting
+  kPredChroma = 1024,  // four chroma blocks of one macroblock: first list Cb, Cr, second list Cb, Cr
+  kPredPlain0 = 2048,  // without weighting
   kPredPlain1 = 2304,
   kPredSize = 2560,
 };
@@ -39,7 +37,6 @@ struct MotionCandidateRecord {
 
 template <class Pel>
 struct LumaCodingRecord : TqLumaBlock<Pel> {
-  u8 intra_modes[16][2];  // as MbRecord::intra_modes
   alignas(64) Pel recon_buf[256];
   alignas(64) i16 dc_buf[16];
   alignas(64) i16 level_buf[256];
@@ -52,32 +49,50 @@ struct ChromaCodingRecord : TqChromaBlock<Pel> {
   alignas(64) i16 level_buf[2][256];
 };
 
+// Intra sizes and modes that may be tried. Mode m of a size is bit 1 + m above the size's own bit.
+enum IntraTypeBit : u32 {
+  kAllow16x16 = 1u << 0,
+  kAllow8x8 = 1u << 5,
+  kAllow4x4 = 1u << 15,
+  kAllowPcm = 1u << 25,
+  kAllowIntra = kAllow16x16 | kAllow8x8 | kAllow4x4,
+};
+
+// The largest level that CAVLC can write below the High profile (level_prefix up to 15).
+inline constexpr int kMaxShortLevel = 2063;
+
 // What does not depend on the sample width.
 struct MbContext {
   // The instance's, fixed.
   const CodingContext* coding = nullptr;
-  const EncSettings* settings = nullptr;
   const SpsValues* sps = nullptr;
   const PlaneGeometry *geom_mb = nullptr, *geom_luma = nullptr, *geom_chroma = nullptr;
-  int chroma_format = 1;  // chroma_format_idc
+  int chroma_format = 1;  // chroma_format_idc: 0, 1 or 2
+  int chroma_height = 8;  // rows of a macroblock
 
   // Of the slice (setup_mb_encoder_for_slice).
-  SliceEncoder* slice = nullptr;
+  const SliceEncoder* slice = nullptr;
   const EncFrameContext* frame = nullptr;
+  const EncSettings* settings = nullptr;  // the picture's
   const PpsRecord* pps = nullptr;
-  MbRecord* mb_records = nullptr;           // by macroblock address
+  MbRecord* mb_records = nullptr;            // by macroblock address
   MbMotionRecord* motion_records = nullptr;  // of the picture being reconstructed
-  int slice_type = 2;      // 0 P, 1 B, 2 I
-  int inter_slice = 0;     // P or B
-  int b_slice = 0;         // also the index of the last reference list
+  int slice_type = 2;                        // 0 P, 1 B, 2 I
+  int inter_slice = 0;                       // P or B
+  int b_slice = 0;                           // also the index of the last reference list
   int mbaff = 0;
   int ref_picture = 0;
-  u32 allowed_types = 0;   // AllowedType
+  // A frame macroblock of an MBAFF picture whose co-located pair is field-coded reads its top macroblock,
+  // or with 1 its bottom one (clause 8.4.1.2.1).
+  int colocated_bottom = 0;
+  bool short_levels = false;  // CAVLC below the High profile: no level above kMaxShortLevel
+  u32 allowed_types = 0;      // IntraTypeBit: what the slice may use
+  u32 intra_types = 0;        // what I pictures may use
   int fast_intra = 0, fast_inter = 0, fast_sub_block = 0, fast_multi_ref = 0;
-  int rdo = 0;             // count bits with the syntax estimators
+  int rdo = 0;  // count bits with the syntax estimators
   int hadamard = 0, chroma_hadamard = 0;
-  int sub_pel_mode = 0;    // 0 full samples, 1 halves, 2 quarters
-  int subblock_mode = 0;   // 0 16x16 only, 1 also 16x8 and 8x16, 2 also 8x8
+  int sub_pel_mode = 0;   // 0 full samples, 1 halves, 2 quarters
+  int subblock_mode = 0;  // 0 16x16 only, 1 also 16x8 and 8x16, 2 also 8x8
 
   // Set by the row walk before a macroblock.
   int field_mb = 0;   // coded as a field macroblock; 1 throughout a field picture
@@ -134,9 +149,12 @@ struct MbContext {
   int luma_cur = 0, chroma_cur = 0, motion_cur = 0;
   MotionCandidateRecord& trial_motion() { return motion_rec[motion_cur]; }
 
-  // Bit estimation, with contexts of its own.
+  // Bit estimation with `rdo`. Every estimate starts from the contexts as they were before the macroblock.
   MbWriterContext trial_writer;
   int trial_skip_run = 0;
+  u8 trial_contexts[kCabacContexts] = {};
+  u8 start_contexts[kCabacContexts] = {};
+  u8 kept_contexts[kCabacContexts] = {};  // after the kept candidate
 
   i16* level_cursor = nullptr;  // write position in the row's level stream
 };
@@ -147,7 +165,7 @@ struct MbEncoderContext : MbContext {
   const KernelTableIntra<Pel>* intra = nullptr;
   const KernelTableTq<Pel>* tq = nullptr;
   const typename KernelTable<Pel>::Dist* cost = nullptr;  // SAD, or SATD with `hadamard`
-  int max_sample = 255;
+  Pel middle = 0;                                         // the sample value where no neighbour exists
 
   const Pel* src_plane[3] = {};
   Pel* rec_plane[3] = {};
@@ -168,12 +186,14 @@ struct MbEncoderContext : MbContext {
   // Half-sample planes of the 16x16 block of each list: four strips, 22 rows of 128 samples.
   alignas(64) Pel halfpel_buf[2][2816];
 
-  // Unfiltered samples beside the macroblock, for intra prediction; by plane (see intra_store.h).
+  // Unfiltered samples beside the macroblock, for intra prediction, by plane. H is the plane's macroblock
+  // height; row l of the macroblock (in MBAFF frames frame line l of the pair) to the left is entry H + l.
   alignas(64) Pel left_col[3][48];
   Pel corner[3][2];
-  Pel* top_ptr[3][2] = {};                 // into the row buffers of the row above
-  Pel* row[3][2] = {};                     // this row's buffers, indexed like the plane with its border
-  std::unique_ptr<Pel[]> row_storage;
+  // Lines above: [0] the last one; in MBAFF frames the last but one of the pair, and [1] the last.
+  Pel* top_ptr[3][2] = {};  // in the row above, at this macroblock's column
+  Pel* row[3][2] = {};      // what this row leaves to the next, indexed like the plane with its border
+  AlignedBuffer<Pel> row_storage;
 };
 
 }  // namespace h264
