@@ -33,12 +33,12 @@ enum IntraModeNxN {
 // One 4x4 block in the predict-and-measure search: `begin` fills it, every `sad` replaces `pred`.
 template <class Pel>
 struct Intra4x4SadState {
-  const Pel* src;               // the block's 16 packed source samples
-  Pel* out;                     // where store_pred puts the last prediction
-  alignas(16) Pel edge[16];     // neighbours as one line: left[3] up to left[0], corner, top[0] to top[7]
-  alignas(16) Pel average[16];  // (edge[i] + edge[i + 1] + 1) >> 1
-  alignas(16) Pel smooth[16];   // (edge[i - 1] + 2 edge[i] + edge[i + 1] + 2) >> 2
-  alignas(16) Pel pred[16];     // the last prediction
+  const Pel* src;  // the block's 16 packed source samples
+  Pel* out;        // where store_pred puts the last prediction
+  // All that a prediction can consist of: the neighbours as one line from left[3] over the corner to top[7],
+  // their averages in pairs, and their averages in threes.
+  alignas(16) Pel taps[3][16];
+  alignas(16) Pel pred[16];  // the last prediction
 };
 
 template <class Pel>

@@ -34,15 +34,16 @@ struct KernelTable {
 
   // [0] 4 wide, [1] 8 wide; then full, ac, b, dn, egpr, fq, h, ik, j. dst has stride 16.
   void (*luma_qpel[2][9])(Pel* dst, const Pel* src, int h, int stride, int co, int ro);
-  void (*chroma_mc[3])(Pel* dst, const Pel* src, int h, int stride, int dx, int dy);  // 2, 4, 8 wide; dst stride 8
+  void (*chroma_mc[3])(Pel* dst, const Pel* src, int h, int stride, int dx,
+                       int dy);  // 2, 4, 8 wide; dst stride 8
 
   void (*minmax_mean_16x16)(const Pel*, u32* mean, u32* range);
   void (*copy[3])(Pel* dst, const Pel* src);
   void (*copy_h[3])(Pel* dst, const Pel* src, int ds, int ss, int h);
   void (*avg_h[3])(Pel* dst, const Pel* a, const Pel* b, int ds, int ss, int h);  // dst may be a
   void (*weight_uni[3])(Pel* blk, int h, int stride, int w, int o, int rnd, int shift);
-  void (*weight_bi[3])(Pel* dst, const Pel* a, const Pel* b, int h, int stride, int w0, int o0, int w1, int o1,
-                       int rnd, int shift);
+  void (*weight_bi[3])(Pel* dst, const Pel* a, const Pel* b, int h, int stride, int w0, int o0, int w1,
+                       int o1, int rnd, int shift);
   void (*halfpel_planes)(const Pel* src, Pel* planes, int w, int h, int stride);
   // sums: 5 x width words of the caller's.
   double (*ssim_8x8)(const Pel* a, const Pel* b, int w, int h, int stride, int field_shift, u32* sums);

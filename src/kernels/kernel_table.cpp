@@ -1,0 +1,44 @@
+#include "kernels/kernel_table.h"
+
+#include "kernels/intra_pred.h"
+#include "kernels/tier_tables.h"
+
+namespace h264 {
+namespace {
+
+const TierTables& tables_of(SimdTier tier) {
+  switch (tier) {
+    case SimdTier::Avx2:
+      return tier_tables_avx2();
+    case SimdTier::Sse41:
+      return tier_tables_sse41();
+    case SimdTier::Sse2:
+      return tier_tables_sse2();
+    default:
+      return tier_tables_portable();
+  }
+}
+
+}  // namespace
+
+template <>
+const KernelTable<u8>& kernel_table<u8>(SimdTier tier, int) {
+  return tables_of(tier).pel8;
+}
+
+template <>
+const KernelTable<u16>& kernel_table<u16>(SimdTier tier, int depth) {
+  return depth <= 9 ? tables_of(tier).pel9 : tables_of(tier).pel10;
+}
+
+template <>
+const KernelTableIntra<u8>& kernel_table_intra<u8>(SimdTier tier, int) {
+  return tables_of(tier).intra8;
+}
+
+template <>
+const KernelTableIntra<u16>& kernel_table_intra<u16>(SimdTier tier, int depth) {
+  return depth <= 9 ? tables_of(tier).intra9 : tables_of(tier).intra10;
+}
+
+}  // namespace h264
