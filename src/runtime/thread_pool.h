@@ -3,7 +3,6 @@
 // A task must never wait for work that nobody has started: it may be running on the only worker.
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -27,7 +26,7 @@ struct PoolTask {
 class IThreadPool {
  public:
   virtual ~IThreadPool() = default;
-  virtual int TakeStatus() = 0;  // 0; non-zero once after workers couldn't be placed on their processors
+  virtual int TakeStatus() = 0;  // non-zero: the pool works, but not as it was asked to
   virtual void Submit(const PoolTask& task) = 0;
   virtual void SetThreadCount(int count) = 0;
   virtual int GetThreadCount() const = 0;
@@ -77,8 +76,9 @@ class SharedThreadPool : public IThreadPool {
  private:
   struct Worker;
   void run_worker(Worker& worker);
+  void wake_idle_worker();  // with the lock held
+  void add_worker();
   void stop_workers(size_t keep);
-  Worker* current_worker() const;
 
   const CExtAllacator allocator_;
   const int default_thread_count_;
@@ -96,11 +96,14 @@ class ForkJoin {
   ForkJoin& operator=(const ForkJoin&) = delete;
   ~ForkJoin() { Join(); }
 
-  bool Fork(TaskFunction function, void* argument, uintptr_t tag = 0);  // false: `capacity` tasks are out
+  // False when `capacity` tasks are out or memory has run out: the caller then does the work itself.
+  bool Fork(TaskFunction function, void* argument, uintptr_t tag = 0);
   void Join();  // a worker of the pool runs waiting tasks meanwhile
 
  private:
   SharedThreadPool& pool_;
+  const CExtAllacator allocator_;
+  const size_t capacity_;
   HostVector<HostPtr<Event>> events_;  // one for each task
   size_t count_ = 0;
 };

@@ -1,0 +1,223 @@
+#include "runtime/thread_pool.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <system_error>
+
+namespace h264 {
+
+namespace {
+
+constexpr int kQueueCapacity = 512;
+
+// The pool that the calling thread works for, and the tag of the task it took last.
+thread_local const SharedThreadPool* t_pool = nullptr;
+thread_local uintptr_t t_last_tag = 0;
+
+void run_and_signal(const PoolTask& task) {
+  task.function(task.argument);
+  if (task.done) task.done->set();
+}
+
+}  // namespace
+
+TaskQueue::TaskQueue(int capacity, bool prefer_tag, CExtAllacator allocator)
+    : ring_(capacity + 1, allocator), prefer_tag_(prefer_tag) {}
+
+bool TaskQueue::Push(const PoolTask& task) {
+  if (next(tail_) == head_) return false;
+  ring_[tail_] = task;
+  tail_ = next(tail_);
+  return true;
+}
+
+bool TaskQueue::Pop(PoolTask& task, uintptr_t tag) {
+  if (head_ == tail_) return false;
+  int index = head_;
+  if (prefer_tag_ && tag) {
+    while (index != tail_ && ring_[index].tag != tag) index = next(index);
+    if (index == tail_) index = head_;
+  }
+  task = ring_[index];
+  RemoveAt(index);
+  return true;
+}
+
+int TaskQueue::Withdraw(const void* argument) {
+  int withdrawn = 0;
+  for (int index = head_; index != tail_;) {
+    if (ring_[index].argument == argument) {
+      // The head moves on, every other place is filled by the task behind it.
+      const bool at_head = index == head_;
+      RemoveAt(index);
+      if (at_head) index = head_;
+      ++withdrawn;
+    } else {
+      index = next(index);
+    }
+  }
+  return withdrawn;
+}
+
+void TaskQueue::RemoveAt(int index) {
+  if (index == head_) {
+    head_ = next(head_);
+    return;
+  }
+  for (int following = next(index); following != tail_; index = following, following = next(following)) {
+    ring_[index] = ring_[following];
+  }
+  tail_ = index;
+}
+
+struct SharedThreadPool::Worker {
+  std::thread thread;
+  std::condition_variable wake;
+  bool busy = true;  // from the moment a submitter chooses this worker until it finds the ring empty
+  bool stop = false;
+};
+
+SharedThreadPool::SharedThreadPool(CExtAllacator allocator, int thread_count, int default_thread_count,
+                                   bool prefer_tag, const char* thread_name)
+    : allocator_(allocator),
+      default_thread_count_(default_thread_count),
+      thread_name_(thread_name),
+      queue_(kQueueCapacity, prefer_tag, allocator),
+      workers_(allocator) {
+  try {
+    SetThreadCount(thread_count);
+  } catch (...) {
+    stop_workers(0);
+    throw;
+  }
+}
+
+SharedThreadPool::~SharedThreadPool() { stop_workers(0); }
+
+// All processors are one group here: there is no placing of workers that could fail.
+int SharedThreadPool::TakeStatus() { return 0; }
+
+void SharedThreadPool::Submit(const PoolTask& task) {
+  {
+    std::lock_guard lock(mutex_);
+    if (!workers_.empty() && queue_.Push(task)) {
+      wake_idle_worker();
+      return;
+    }
+  }
+  run_and_signal(task);
+}
+
+void SharedThreadPool::wake_idle_worker() {
+  for (const auto& worker : workers_) {
+    if (worker->busy || worker->stop) continue;
+    worker->busy = true;
+    worker->wake.notify_one();
+    return;
+  }
+}
+
+void SharedThreadPool::SetThreadCount(int count) {
+  if (count == -1 || count == 0) count = default_thread_count_;
+  const size_t wanted = std::max(count, 0);
+  stop_workers(wanted);
+  while (workers_.size() < wanted) add_worker();
+}
+
+void SharedThreadPool::add_worker() {
+  auto worker = make_host<Worker>(allocator_);
+  Worker& added = *worker;
+  std::lock_guard lock(mutex_);
+  workers_.push_back(std::move(worker));
+  try {
+    added.thread = std::thread([this, &added] { run_worker(added); });
+  } catch (const std::system_error&) {
+    workers_.pop_back();
+    throw std::bad_alloc();
+  }
+  if (thread_name_) pthread_setname_np(added.thread.native_handle(), thread_name_);
+}
+
+void SharedThreadPool::stop_workers(size_t keep) {
+  {
+    std::lock_guard lock(mutex_);
+    for (size_t i = keep; i < workers_.size(); ++i) {
+      workers_[i]->stop = true;
+      workers_[i]->wake.notify_one();
+    }
+    // A worker that was just chosen for a task may end without it: somebody else has to look.
+    wake_idle_worker();
+  }
+  while (workers_.size() > keep) {
+    workers_.back()->thread.join();
+    std::lock_guard lock(mutex_);
+    workers_.pop_back();
+  }
+}
+
+int SharedThreadPool::GetThreadCount() const {
+  std::lock_guard lock(mutex_);
+  return static_cast<int>(workers_.size());
+}
+
+void SharedThreadPool::run_worker(Worker& worker) {
+  t_pool = this;
+  std::unique_lock lock(mutex_);
+  while (!worker.stop) {
+    PoolTask task;
+    if (!queue_.Pop(task, t_last_tag)) {
+      worker.busy = false;
+      worker.wake.wait(lock, [&worker] { return worker.busy || worker.stop; });
+      continue;
+    }
+    lock.unlock();
+    t_last_tag = task.tag;
+    const int result = task.function(task.argument);
+    if (task.done && !(task.keep_event && result)) task.done->set();
+    lock.lock();
+  }
+}
+
+bool SharedThreadPool::RunOne(uintptr_t tag) {
+  if (t_pool != this) return false;
+  PoolTask task;
+  {
+    std::lock_guard lock(mutex_);
+    if (!queue_.Pop(task, tag ? tag : t_last_tag)) return false;
+  }
+  run_and_signal(task);
+  return true;
+}
+
+int SharedThreadPool::Withdraw(const void* argument) {
+  std::lock_guard lock(mutex_);
+  return queue_.Withdraw(argument);
+}
+
+ForkJoin::ForkJoin(SharedThreadPool& pool, int capacity, CExtAllacator allocator)
+    : pool_(pool), allocator_(allocator), capacity_(capacity), events_(allocator) {}
+
+bool ForkJoin::Fork(TaskFunction function, void* argument, uintptr_t tag) {
+  if (count_ == capacity_) return false;
+  try {
+    if (count_ == events_.size()) events_.push_back(make_host<Event>(allocator_, Event::ManualReset));
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+  Event& done = *events_[count_++];
+  done.reset();
+  pool_.Submit({function, argument, &done, tag});
+  return true;
+}
+
+void ForkJoin::Join() {
+  for (size_t i = 0; i < count_; ++i) {
+    while (!events_[i]->wait(0) && pool_.RunOne()) {
+    }
+    events_[i]->wait();
+  }
+  count_ = 0;
+}
+
+}  // namespace h264
