@@ -76,7 +76,7 @@ struct CodingContext {
   i32 settings_info_size = 0;
   bool monitor_open = false;
 
-  HostAllocator alloc;
+  CExtAllacator alloc;
 
   // Chosen by the instance; those of the other sample width stay null.
   SimdTier tier = SimdTier::Portable;
