@@ -1,0 +1,54 @@
+// Motion-compensated prediction as the motion search uses it: luma blocks that may become the final
+// prediction, and the chroma share of a motion cost.
+//
+// Blocks are (x, y, w, h) in units of 8 luma samples within the macroblock; kernel arrays count 4, 8 and 16
+// samples wide, so that a luma block's entry is [w] and its chroma block's [w - 1].
+#pragma once
+
+#include "analysis/mb_context.h"
+
+namespace h264 {
+
+struct Weight {
+  int w, o;
+};
+
+// Weights belong to frames: both fields that an MBAFF macroblock may refer to share one entry.
+inline int weight_index(const MbContext& ctx, int ref_idx) { return ref_idx >> (ctx.mbaff & ctx.field_mb); }
+
+inline Weight luma_weight(const MbContext& ctx, int list, int ref_idx) {
+  const WeightTables& t = ctx.slice->header.weights;
+  const int i = weight_index(ctx, ref_idx);
+  return {t.luma_weight[list][i], t.luma_offset[list][i]};
+}
+
+inline Weight chroma_weight(const MbContext& ctx, int list, int ref_idx, int plane) {
+  const WeightTables& t = ctx.slice->header.weights;
+  const int i = weight_index(ctx, ref_idx);
+  return {t.chroma_weight[list][plane][i], t.chroma_offset[list][plane][i]};
+}
+
+// The weights' denominators are 32 for luma and 1 for chroma.
+inline bool changes_luma(Weight v) { return v.w != 32 || v.o != 0; }
+inline bool changes_chroma(Weight v) { return v.w != 1 || v.o != 0; }
+
+// Applies the weight of a reference to a block of stride 16, if it has one.
+template <class Pel>
+inline void weight_luma_block(const MbEncoderContext<Pel>& ctx, Pel* block, int list, int ref_idx, int w,
+                              int h) {
+  const Weight v = luma_weight(ctx, list, ref_idx);
+  if (changes_luma(v)) ctx.kernels->weight_uni[w](block, 8 * h, 16, v.w, v.o, 16, 5);
+}
+
+// Joins the predictions of both lists, which have no weights applied yet (stride 16). dst may be a.
+template <class Pel>
+void join_luma(const MbEncoderContext<Pel>& ctx, Pel* dst, const Pel* a, const Pel* b, int ref0, int ref1,
+               int w, int h);
+
+// Adds the Cb distortion of a block to `cost` and then, while that stays below `limit`, the Cr distortion.
+// motion[l] is the block's entry of list l.
+template <class Pel>
+int add_chroma_cost(MbEncoderContext<Pel>& ctx, int cost, int limit, const MotionEntry motion[2], int x,
+                    int y, int w, int h);
+
+}  // namespace h264

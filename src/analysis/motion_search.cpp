@@ -1,0 +1,184 @@
+#include "analysis/motion_search.h"
+
+#include <algorithm>
+
+#include "analysis/analysis.h"
+
+namespace h264 {
+namespace {
+
+constexpr int kMoveLimit = 8;  // moves of a pattern, so that a wandering search ends
+
+// One search. Every comparison keeps the earlier point on a tie.
+template <class Pel, bool kTrack>
+class IntegerSearch {
+ public:
+  IntegerSearch(MotionSearchContext& me, const KernelTable<Pel>& kernels, const Pel* cur,
+                const Pel* reference)
+      : me_(me),
+        tables_(*me.tables),
+        kernels_(kernels),
+        sad_(kernels.sad_s16[me.sad_index]),
+        cur_(cur),
+        stride_(me.geom->stride << me.field_shift),
+        block_(reference + static_cast<ptrdiff_t>(me.block_y) * stride_ + me.block_x) {}
+
+  int run(Mv& vector) {
+    me_.candidates[0] = me_.predictor;
+    const bool done =
+        try_candidates() || (is_16x16() && me_.coarse && 2 * me_.stop_threshold < best_ && try_coarse());
+    if (!done) {
+      // Where the candidates agree, the minimum is near. A block at the left or top edge has too few to tell.
+      const bool agree = cost_sum_ < me_.cost_row[10] * me_.candidate_count;
+      if (agree && me_.block_x > 1 && me_.block_y > 1)
+        descend();
+      else
+        walk_pattern();
+    }
+    vector = {static_cast<i16>(x_), static_cast<i16>(y_)};
+    return best_ - vector_cost(x_, y_);
+  }
+
+ private:
+  bool is_16x16() const { return me_.block_w + me_.block_h == 32; }
+
+  int vector_cost(int x, int y) const {
+    return me_.cost_row[x - me_.predictor.x] + me_.cost_row[y - me_.predictor.y];
+  }
+
+  const Pel* at(int x, int y) const { return block_ + static_cast<ptrdiff_t>(y) * stride_ + x; }
+
+  int sad(const Pel* ref) {
+    u16 parts[4];
+    const int result = static_cast<int>(sad_(cur_, ref, stride_, parts));
+    if constexpr (kTrack) kernels_.track_partition_minima(parts, me_.minima);
+    return result;
+  }
+
+  // True when the point is good enough to end the search.
+  bool try_point(int x, int y) {
+    const int rate = vector_cost(x, y);
+    const int total = sad(at(x, y)) + rate;
+    cost_sum_ += rate;
+    if (total >= best_) return false;
+    best_ = total;
+    x_ = x;
+    y_ = y;
+    return best_ < me_.stop_threshold;
+  }
+
+  bool try_candidates() {
+    for (int i = 0; i < me_.candidate_count; ++i)
+      if (try_point(me_.candidates[i].x, me_.candidates[i].y)) return true;
+    return false;
+  }
+
+  bool try_coarse() {
+    const MvWindow& w = me_.window;
+    for (int i = 0; i < tables_.coarse_count; ++i) {
+      const SearchPoint p = tables_.coarse[i];
+      if (p.x <= w.min_x || p.x >= w.max_x || p.y <= w.min_y || p.y >= w.max_y) continue;
+      if (try_point(p.x, p.y)) return true;
+    }
+    return false;
+  }
+
+  bool inside(int margin) const {
+    const MvWindow& w = me_.window;
+    return x_ >= w.min_x + margin && x_ <= w.max_x - margin && y_ >= w.min_y + margin &&
+           y_ <= w.max_y - margin;
+  }
+
+  // Moves to the best of the ring's points first..last (indices wrap) and returns its index, or stays and
+  // returns the centre's, which is `ring`.
+  int step(const SearchPoint* points, const i32* offsets, int ring, int first, int last) {
+    const Pel* centre = at(x_, y_);
+    int choice = ring;
+    for (int k = first; k <= last; ++k) {
+      const int j = k < 0 ? k + ring : k >= ring ? k - ring : k;
+      const int total = sad(centre + offsets[j]) + vector_cost(x_ + points[j].x, y_ + points[j].y);
+      if (total < best_) {
+        best_ = total;
+        choice = j;
+      }
+    }
+    x_ += points[choice].x;
+    y_ += points[choice].y;
+    return choice;
+  }
+
+  int step_small(int first, int last) {
+    return step(tables_.small, tables_.small_offset[me_.field_shift], 4, first, last);
+  }
+
+  void walk_pattern() {
+    const int ring = tables_.pattern_count - 1;
+    int first = 0, last = ring - 1;
+    for (int moves = 0; moves < kMoveLimit && inside(3); ++moves) {
+      const int choice = step(tables_.pattern, tables_.pattern_offset[me_.field_shift], ring, first, last);
+      if (choice == ring) break;
+      // The points ahead; an axis point of the diamond has five of them.
+      const int reach = tables_.pattern_index == 0 && choice % 2 == 0 ? 2 : 1;
+      first = choice - reach;
+      last = choice + reach;
+    }
+    if (inside(2)) step_small(0, 3);
+  }
+
+  void descend() {
+    int first = 0, last = 3;
+    for (int moves = 0; moves < kMoveLimit && inside(2); ++moves) {
+      const int choice = step_small(first, last);
+      if (choice == 4) break;
+      first = choice - 1;
+      last = choice + 1;
+    }
+  }
+
+  MotionSearchContext& me_;
+  const MvCostTables& tables_;
+  const KernelTable<Pel>& kernels_;
+  u32 (*const sad_)(const Pel*, const Pel*, int, u16*);
+  const Pel* const cur_;
+  const int stride_;
+  const Pel* const block_;  // the reference at vector (0, 0)
+
+  int x_ = 0, y_ = 0;
+  int best_ = kMaxCost;  // SAD and vector cost at (x_, y_)
+  int cost_sum_ = 0;     // vector costs of all points tried before the refinement
+};
+
+}  // namespace
+
+void init_motion_search(MotionSearchContext& me, const MvCostTables& tables) {
+  me = {};
+  me.tables = &tables;
+}
+
+void set_motion_search_qp(MotionSearchContext& me, int qp, int field_shift) {
+  me.qp = qp;
+  me.field_shift = field_shift;
+}
+
+void set_search_block(MotionSearchContext& me, int x, int y, int width, int height, i64 scale) {
+  me.block_x = x;
+  me.block_y = y;
+  me.block_w = width;
+  me.block_h = height;
+  me.sad_index = (width == 16 ? 2 : 0) + (height == 16 ? 1 : 0);
+  if (me.sad_index == 3) std::fill(std::begin(me.minima), std::end(me.minima), u16{0xffff});
+  me.cost_row = me.tables->cost[me.qp][std::clamp<i64>(scale >> 10, 0, 3)];
+}
+
+template <class Pel>
+int search_integer_mv(MotionSearchContext& me, const KernelTable<Pel>& kernels, const Pel* cur,
+                      const Pel* reference, bool track, Mv& vector) {
+  return track ? IntegerSearch<Pel, true>(me, kernels, cur, reference).run(vector)
+               : IntegerSearch<Pel, false>(me, kernels, cur, reference).run(vector);
+}
+
+template int search_integer_mv(MotionSearchContext&, const KernelTable<u8>&, const u8*, const u8*, bool, Mv&);
+template int search_integer_mv(MotionSearchContext&, const KernelTable<u16>&, const u16*, const u16*, bool,
+                               Mv&);
+
+}  // namespace h264

@@ -1,0 +1,211 @@
+#include "analysis/subpel.h"
+
+#include "analysis/motion_comp.h"
+#include "analysis/mv_cost.h"
+
+namespace h264 {
+namespace {
+
+// Four strips side by side: full samples and the half samples to the right of them (b), below them (h) and
+// both (j). Row 3 holds the first row of the block that they were built for.
+constexpr int kPlaneStride = 128;
+constexpr int kOriginRow = 3 * kPlaneStride;
+constexpr int kPlaneSize = 22 * kPlaneStride;
+
+enum StripPosition { G = 0, B = 32, H = 64, J = 96, kRight = 1, kBelow = kPlaneStride };
+
+// The samples whose average makes each fraction, by 4 x vertical + horizontal (clause 8.4.2.2.1). Full and
+// half positions have only one.
+struct SamplePair {
+  i16 first, second;
+};
+constexpr SamplePair kFraction[16] = {
+    {G, G},          {G, B},          {B, B},          {G + kRight, B},           // G a b c
+    {G, H},          {B, H},          {B, J},          {B, H + kRight},           // d e f g
+    {H, H},          {H, J},          {J, J},          {J, H + kRight},           // h i j k
+    {G + kBelow, H}, {H, B + kBelow}, {J, B + kBelow}, {H + kRight, B + kBelow},  // n p q r
+};
+
+template <class Pel, bool kHadamard>
+class SubpelRefinement {
+ public:
+  SubpelRefinement(MbEncoderContext<Pel>& ctx, int list, int x, int y, int w, int h)
+      : ctx_(ctx),
+        kernels_(*ctx.kernels),
+        list_(list),
+        x_(x),
+        y_(y),
+        w_(w),
+        h_(h),
+        ref_idx_(ctx.search.best[list].ref_idx),
+        predictor_(ctx.mvp_table[list][ref_idx_]),
+        weighted_(changes_luma(luma_weight(ctx, list, ref_idx_))),
+        stride_(ctx.geom_luma->stride << ctx.field_mb),
+        source_(ctx.mb_src[0] + place()) {
+    const Mv full = ctx.search.best[list].mv;
+    start_ = {static_cast<i16>(4 * full.x), static_cast<i16>(4 * full.y)};
+    offset_ = static_cast<ptrdiff_t>(ctx.mb_y_field + 8 * y + full.y) * stride_ + ctx.mb_x + 8 * x + full.x;
+    reference_ = ctx.ref_list[list][ref_idx_]->planes.template get<Pel>(0) + offset_;
+  }
+
+  int run() {
+    distortion_ = lowest_sad_ = ctx_.search.cost[list_].distortion;
+    rate_ = rate(0, 0);
+    if constexpr (kHadamard) measure_start();
+    if (is_worthwhile()) {
+      prepare_planes();
+      refine(2);
+      if (ctx_.sub_pel_mode >= 2) refine(1);
+    }
+    ctx_.search.best[list_].mv = vector(best_x_, best_y_);
+    ctx_.search.cost[list_] = {distortion_, rate_};
+    store_prediction();
+    return distortion_ + rate_;
+  }
+
+ private:
+  int place() const { return 8 * y_ * 16 + 8 * x_; }
+  int rows() const { return 8 * h_; }
+  Mv vector(int fx, int fy) const {
+    return {static_cast<i16>(start_.x + fx), static_cast<i16>(start_.y + fy)};
+  }
+
+  int rate(int fx, int fy) const {
+    return (se_bits(start_.x + fx - predictor_.x) + se_bits(start_.y + fy - predictor_.y) +
+            2 * ref_bits(ref_idx_)) *
+           ctx_.lambda_mv;
+  }
+
+  int add_chroma(int distortion, int limit, int fx, int fy) {
+    MotionEntry motion[2];
+    motion[list_] = {vector(fx, fy), ref_idx_};
+    return add_chroma_cost(ctx_, distortion, limit, motion, x_, y_, w_, h_);
+  }
+
+  // The search compared by SAD; from here on the start is measured like the others.
+  void measure_start() {
+    const Pel* block = reference_;
+    if (weighted_) block = static_cast<const Pel*>(ctx_.ref_list[list_][ref_idx_]->weighted_luma) + offset_;
+    distortion_ = static_cast<int>(ctx_.cost->h[w_](source_, block, 16, stride_, rows()));
+    if (ctx_.chroma_hadamard) distortion_ = add_chroma(distortion_, kMaxCost, 0, 0);
+  }
+
+  // The margin keeps every sample that the filters read inside the padded plane.
+  bool is_worthwhile() const {
+    const MvWindow& win = ctx_.me.window;
+    const int x = start_.x / 4, y = start_.y / 4;
+    return ctx_.sub_pel_mode > 0 && x > win.min_x + 4 && x < win.max_x - 4 && y > win.min_y + 4 &&
+           y < win.max_y - 4 && ctx_.skip_threshold[4 - w_ - h_] < distortion_ + rate_;
+  }
+
+  // The planes of the list's 16x16 block also serve the smaller partitions that still lie within them.
+  void prepare_planes() {
+    MotionEntry& key = ctx_.partitions.p16x16[list_].motion;
+    Pel* shared = ctx_.halfpel_buf[list_];
+    if (w_ + h_ == 4) {
+      kernels_.halfpel_planes(reference_ - 1, shared, 18, 16, stride_);
+      planes_ = shared + kOriginRow + 2;
+      key = {start_, ref_idx_};
+      return;
+    }
+    const int column = 8 * x_ - (key.mv.x - start_.x) / 4, row = 8 * y_ - (key.mv.y - start_.y) / 4;
+    if (key.ref_idx == ref_idx_ && row >= 0 && row + 8 * h_ <= 16 && column >= -1 && column + 8 * w_ <= 17) {
+      planes_ = shared + kOriginRow + 2 + row * kPlaneStride + column;
+      return;
+    }
+    kernels_.halfpel_planes(reference_, own_planes_, 8 * w_, 8 * h_, stride_);
+    planes_ = own_planes_ + kOriginRow + 1;
+  }
+
+  // Tries the eight positions `step` quarter samples round the best one so far.
+  void refine(int step) {
+    const int x = best_x_, y = best_y_;
+    for (int fy = y - step; fy <= y + step; fy += step)
+      for (int fx = x - step; fx <= x + step; fx += step)
+        if (fx != x || fy != y) try_position(fx, fy, step == 1);
+  }
+
+  void try_position(int fx, int fy, bool quarter) {
+    const SamplePair pair = kFraction[4 * (fy & 3) + (fx & 3)];
+    const Pel* at = planes_ + (fy >> 2) * kPlaneStride + (fx >> 2);
+    const Pel* block = at + pair.first;
+    int stride = kPlaneStride;
+    if (quarter || weighted_) {
+      fetch(block_, at, pair);
+      if (weighted_) weight_luma_block(ctx_, block_, list_, ref_idx_, w_, h_);
+      block = block_;
+      stride = 16;
+    }
+    int distortion = static_cast<int>(kernels_.sad.h[w_](source_, block, 16, stride, rows()));
+    if constexpr (kHadamard) {
+      if (lowest_sad_ <= distortion * (ctx_.rdo ? 61 : 63) / 64) return;
+      lowest_sad_ = std::min(lowest_sad_, distortion);
+      distortion = static_cast<int>(ctx_.cost->h[w_](source_, block, 16, stride, rows()));
+    }
+    // Averages lose grain: with a strength set they must be better by more.
+    if constexpr (sizeof(Pel) == 1)
+      if (quarter) distortion += distortion * ctx_.settings->FGOStrength / 64;
+
+    const int vector_rate = rate(fx, fy), limit = distortion_ + rate_ - vector_rate;
+    if constexpr (kHadamard)
+      if (ctx_.chroma_hadamard) distortion = add_chroma(distortion, limit, fx, fy);
+    if (distortion >= limit) return;
+    distortion_ = distortion;
+    rate_ = vector_rate;
+    best_x_ = fx;
+    best_y_ = fy;
+  }
+
+  void fetch(Pel* dst, const Pel* at, SamplePair pair) const {
+    if (pair.first == pair.second)
+      kernels_.copy_h[w_](dst, at + pair.first, 16, kPlaneStride, rows());
+    else
+      kernels_.avg_h[w_](dst, at + pair.first, at + pair.second, 16, kPlaneStride, rows());
+  }
+
+  void store_prediction() {
+    Pel* dst = ctx_.pred_buf + kPredList0 + 256 * list_ + place();
+    if (best_x_ == 0 && best_y_ == 0)
+      kernels_.copy_h[w_](dst, reference_, 16, stride_, rows());
+    else
+      fetch(dst, planes_ + (best_y_ >> 2) * kPlaneStride + (best_x_ >> 2),
+            kFraction[4 * (best_y_ & 3) + (best_x_ & 3)]);
+    if (!weighted_) return;
+    kernels_.copy_h[w_](ctx_.pred_buf + kPredPlain0 + 256 * list_ + place(), dst, 16, 16, rows());
+    weight_luma_block(ctx_, dst, list_, ref_idx_, w_, h_);
+  }
+
+  MbEncoderContext<Pel>& ctx_;
+  const KernelTable<Pel>& kernels_;
+  const int list_, x_, y_, w_, h_;
+  const int ref_idx_;
+  const Mv predictor_;
+  const bool weighted_;
+  const int stride_;
+  const Pel* const source_;
+  Mv start_;          // the integer search's vector, in quarter samples
+  ptrdiff_t offset_;  // of the block at that vector, from the origin of a plane
+  const Pel* reference_;
+  const Pel* planes_ = nullptr;  // full sample (0, 0) of the block
+
+  int distortion_ = 0, rate_ = 0;  // of the best position
+  int best_x_ = 0, best_y_ = 0;    // quarter samples from start_
+  int lowest_sad_ = 0;
+
+  alignas(64) Pel block_[256];
+  alignas(64) Pel own_planes_[kPlaneSize];
+};
+
+}  // namespace
+
+template <class Pel>
+int refine_subpel(MbEncoderContext<Pel>& ctx, int list, int x, int y, int w, int h) {
+  if (ctx.search.best[list].ref_idx < 0) return kMaxCost;
+  return ctx.hadamard ? SubpelRefinement<Pel, true>(ctx, list, x, y, w, h).run()
+                      : SubpelRefinement<Pel, false>(ctx, list, x, y, w, h).run();
+}
+
+template int refine_subpel(MbEncoderContext<u8>&, int, int, int, int, int);
+template int refine_subpel(MbEncoderContext<u16>&, int, int, int, int, int);
+
+}  // namespace h264
