@@ -232,7 +232,8 @@ TEST(Cabac, DecodesToTheSameBins) {
                                 : decoder->terminate();
       ASSERT_EQ(value, b.value) << "seed " << seed;
       if (b.kind != 9 || !b.value) continue;
-      ASSERT_EQ(decoder->offset & 1, 1u) << "the last bit read is the stop bit";
+      size_t last = bytes.size() * 8 - reader.bits_left() - 1;  // the last bit read is the stop bit
+      ASSERT_TRUE(bytes[last / 8] >> (7 - last % 8) & 1);
       reader.Skip(reader.bits_left() % 8);
       ASSERT_EQ(reader.Read(16), 0xabcdu);
       if (reader.bits_left()) decoder = std::make_unique<ReferenceDecoder>(reader);

@@ -1,0 +1,454 @@
+// The macroblock layer in CABAC: binarisations and context increments of clause 9.3, written once and driven
+// with the arithmetic coder or with the cost counter.
+#include "syntax/bitstream/bit_writer.h"
+#include "syntax/bitstream/cabac.h"
+#include "syntax/macroblock/mb_common.h"
+#include "syntax/macroblock/mb_writer.h"
+
+namespace h264 {
+namespace {
+
+// Kinds of residual blocks and their slot in each group of contexts.
+enum BlockKind { kLuma16Dc, kLuma16Ac, kLuma8x8, kLuma4x4, kChromaDc420, kChromaDc422, kChromaAc };
+
+struct KindTraits {
+  int slot;
+  int levels;     // in the block
+  int first;      // significance position of the first level
+  int max_large;  // how far levels above 1 move the context of the later bins
+};
+constexpr KindTraits kKinds[] = {{0, 16, 0, 4}, {1, 15, 1, 4}, {2, 64, 0, 4}, {3, 16, 0, 4},
+                                 {4, 4, 0, 3},  {4, 8, 0, 3},  {5, 15, 1, 4}};
+
+// Table 9-43: context increments of the 8x8 block, by scan position. Significance in frame and in field
+// macroblocks, then the last-coefficient flag.
+constexpr u8 kSignificant8x8[2][63] = {
+    {0,  1,  2, 3, 4, 5,  5,  4,  4,  3, 3, 4,  4,  4,  5,  5,  4,  4,  4,  4,  3,
+     3,  6,  7, 7, 7, 8,  9,  10, 9,  8, 7, 7,  6,  11, 12, 13, 11, 6,  7,  8,  9,
+     14, 10, 9, 8, 6, 11, 12, 13, 11, 6, 9, 14, 10, 9,  11, 12, 13, 11, 14, 10, 12},
+    {0,  1,  1,  2,  2,  3,  3,  4,  5,  6,  7,  7,  7, 8,  4,  5,  6,  9,  10, 10, 8,
+     11, 12, 11, 9,  9,  10, 10, 8,  11, 12, 11, 9,  9, 10, 10, 8,  11, 12, 11, 9,  9,
+     10, 10, 8,  13, 13, 9,  9,  10, 10, 8,  13, 13, 9, 9,  10, 10, 14, 14, 14, 14, 14}};
+constexpr u8 kLast8x8[63] = {0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2,
+                             2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 4, 4,
+                             4, 4, 4, 4, 4, 4, 5, 5, 5, 5, 6, 6, 6, 6, 7, 7, 7, 7, 8, 8, 8};
+
+template <BlockKind Kind>
+int significant_position(int i, bool field) {
+  if constexpr (Kind == kLuma8x8) return kSignificant8x8[field][i];
+  if constexpr (Kind == kChromaDc422) return std::min(i / 2, 2);
+  return i + kKinds[Kind].first;
+}
+template <BlockKind Kind>
+int last_position(int i) {
+  if constexpr (Kind == kLuma8x8) return kLast8x8[i];
+  return significant_position<Kind>(i, false);
+}
+
+// Significance map and levels of a block with `count` levels that aren't 0. Moves `levels` behind the block.
+template <BlockKind Kind, class Coder>
+[[gnu::noinline]] void code_levels(Coder& shared, u8* contexts, const i16*& levels, int count, bool field) {
+  constexpr KindTraits kind = kKinds[Kind];
+  Coder coder = shared;  // in registers as long as the block lasts
+  u8* significant = contexts + kCtxSignificant + 90 * field + 15 * kind.slot;
+  u8* last = contexts + kCtxLast + 90 * field + 15 * kind.slot;
+  i16 found[kind.levels];
+  int n = 0, i = 0;
+  for (; i < kind.levels - 1; ++i) {
+    i16 level = levels[i];
+    coder.decision(significant[significant_position<Kind>(i, field)], level != 0);
+    if (!level) continue;
+    found[n++] = level;
+    coder.decision(last[last_position<Kind>(i)], n == count);
+    if (n == count) break;
+  }
+  if (n < count) found[n++] = levels[i];  // at the last position: nothing to say
+  levels += i + 1;
+
+  u8* first_bin = contexts + kCtxLevelFirst + 5 * kind.slot;
+  u8* rest = contexts + kCtxLevelRest + 5 * kind.slot;
+  int ones = 1, large = 0;
+  while (n) {
+    i32 level = found[--n];
+    u32 magnitude = level < 0 ? -level : level, sign = level < 0;
+    coder.decision(first_bin[large ? 0 : ones], magnitude > 1);
+    if (magnitude > 1) {
+      cabac_encode_level_rest(coder, magnitude - 2, sign, rest[large]);
+      large = std::min(large + 1, kind.max_large);
+    } else {
+      coder.bypass(sign, 1);
+      ones = std::min(ones + 1, 4);
+    }
+  }
+  shared = coder;
+}
+
+// The quarter (8x8 block) that lies beside one of the current macroblock; rec is null when it isn't
+// available.
+struct QuarterRef {
+  const MbRecord* rec;
+  int quarter;
+};
+
+template <class Coder>
+class CabacMacroblock {
+ public:
+  CabacMacroblock(MbWriterContext& ctx, Coder& coder)
+      : ctx_(ctx), mb_(*ctx.current), coder_(coder), states_(ctx.contexts) {
+    start_macroblock(ctx);
+    left_ = ctx.left.available ? ctx.left.rec : nullptr;
+    above_ = ctx.above.available ? ctx.above.rec : nullptr;
+  }
+
+  // Everything before the residual. False when the macroblock is skipped.
+  bool header() {
+    if (ctx_.previous && !is_bottom(ctx_)) coder_.terminate(0);  // end_of_slice_flag of the one before
+    if (ctx_.slice_type != kSliceI) {
+      skip_flag();
+      if (mb_.flags & kMbSkip) return false;
+    }
+    if (is_mbaff(ctx_) && (!is_bottom(ctx_) || top_was_skipped())) field_flag();
+    mb_type();
+    if (mb_.flags & kMbPcm) return true;
+    if (mb_.flags & kMbIntra) intra_prediction();
+    if (mb_.flags & kMbInter8x8) sub_mb_types();
+    if (mb_.flags & (kMbInter | kMbInter8x8)) motion();
+    if (!(mb_.flags & kMbIntra16x16)) coded_block_pattern();
+    if (has_late_transform_flag(ctx_)) transform_flag();
+    qp_delta();
+    return true;
+  }
+
+  void residual() {
+    if (mb_.flags & kMbIntra16x16) {
+      block<kLuma16Dc>(mb_.luma_dc_total, dc_increment(&MbRecord::luma_cbf));
+      luma_blocks<kLuma16Ac>();
+    } else if (mb_.flags & kMbTransform8x8) {
+      for (int q = 0; q < 4; ++q)
+        if (int total = mb_.luma_total[total_index(kLumaBlocks[4 * q])]; mb_.cbp >> q & 1 && total)
+          code_levels<kLuma8x8>(coder_, states_, ctx_.levels, total, mb_.flags & kMbField);
+    } else {
+      luma_blocks<kLuma4x4>();
+    }
+    if (mb_.cbp & 0x30) chroma();
+  }
+
+ private:
+  static int total_index(BlockPlace b) { return 4 * b.column + b.row; }
+  void bin(int context, u32 value) { coder_.decision(states_[context], value); }
+  bool top_was_skipped() const { return ctx_.previous && (ctx_.previous->flags & kMbSkip); }
+
+  // Context increments from a condition on the left and above macroblocks.
+  template <class Condition>
+  int left_plus_above(Condition holds) const {
+    return (left_ && holds(*left_)) + (above_ && holds(*above_));
+  }
+  template <class Condition>
+  int left_plus_twice_above(Condition holds) const {
+    return (left_ && holds(*left_)) + 2 * (above_ && holds(*above_));
+  }
+
+  // The upper macroblocks of the pairs to the left and above.
+  const MbRecord* left_pair() const { return mb_.flags & kMbAvailLeft ? upper() - 2 : nullptr; }
+  const MbRecord* above_pair() const {
+    return mb_.flags & kMbAvailTop ? upper() - 2 * ctx_.mb_width : nullptr;
+  }
+  const MbRecord* upper() const { return &mb_ - (mb_.mb_addr & 1); }
+
+  void skip_flag() {
+    const MbRecord *a = left_, *b = above_;
+    if (is_mbaff(ctx_) && (!is_bottom(ctx_) || top_was_skipped())) infer_skip_neighbours(a, b);
+    int increment = (a && !(a->flags & kMbSkip)) + (b && !(b->flags & kMbSkip));
+    bin((ctx_.slice_type == kSliceP ? kCtxSkipP : kCtxSkipB) + increment, !!(mb_.flags & kMbSkip));
+  }
+
+  // A decoder reads this flag before it knows whether the pair is a field pair: it takes the neighbours that
+  // follow from the flag it infers (clause 7.3.4).
+  void infer_skip_neighbours(const MbRecord*& a, const MbRecord*& b) const {
+    const MbRecord *left = left_pair(), *above = above_pair();
+    const MbRecord* model = left ? left : above;
+    u32 field = model ? model->flags & kMbField : 0;
+    if (field == (mb_.flags & kMbField)) return;
+    if (is_bottom(ctx_)) {
+      if (a && (a->flags & kMbField) == field) ++a;
+      b = !field ? upper() : above ? above + 1 : nullptr;
+    } else if (above) {
+      b = above + !(field && (above->flags & kMbField));
+    }
+  }
+
+  void field_flag() {
+    const MbRecord *a = left_pair(), *b = above_pair();
+    int increment = (a && (a->flags & kMbField)) + (b && (b->flags & kMbField));
+    bin(kCtxFieldFlag + increment, !!(mb_.flags & kMbField));
+  }
+
+  void mb_type() {
+    int type = mb_.mb_type;
+    if (ctx_.slice_type == kSliceI) {
+      int increment = left_plus_above([](const MbRecord& n) { return !(n.flags & kMbIntraNxN); });
+      intra_type(type, kCtxMbTypeI + increment, {4, 5, 6, 7, 8});
+    } else if (ctx_.slice_type == kSliceP) {
+      bin(kCtxMbTypeP, type >= 6);
+      if (type >= 6) return intra_type(type - 6, 18, {19, 20, 20, 21, 21});
+      static constexpr u8 kBins[5] = {0, 0b00, 0b11, 0b10, 0b01};  // 16x16, 16x8, 8x16, 8x8
+      u32 second = kBins[type] >> 1;
+      bin(kCtxMbTypeP + 1, second);
+      bin(kCtxMbTypeP + 2 + second, kBins[type] & 1);
+    } else {
+      int increment = left_plus_above([](const MbRecord& n) { return !(n.flags & (kMbSkip | kMbDirect)); });
+      bin(kCtxMbTypeB + increment, type != 0);
+      if (type) b_type(type);
+    }
+  }
+
+  // Table 9-37, behind the first bin.
+  void b_type(int type) {
+    if (type >= 23) {
+      b_type_bins(0b11101, 5);
+      return intra_type(type - 23, 28, {19, 20, 20, 21, 21});
+    }
+    if (type == 22) return b_type_bins(0b11111, 5);
+    if (type == 11) return b_type_bins(0b11110, 5);
+    if (type >= 12) return b_type_bins(0b110000 + type - 12, 6);
+    if (type >= 3) return b_type_bins(0b10000 + type - 3, 5);
+    b_type_bins(type - 1, 2);
+  }
+  void b_type_bins(u32 bins, int n) {
+    bin(26, bins >> (n - 1));
+    bin(bins >> (n - 1) ? 27 : 28, bins >> (n - 2) & 1);
+    for (int i = n - 3; i >= 0; --i) bin(28, bins >> i & 1);
+  }
+
+  struct IntraTypeContexts {
+    int luma, chroma, chroma_ac, mode_high, mode_low;
+  };
+  void intra_type(int type, int first, const IntraTypeContexts& c) {
+    bin(first, type != 0);
+    if (!type) return;
+    coder_.terminate(type == 25);
+    if (type == 25) return;
+    int t = type - 1;  // prediction mode + 4 x chroma pattern + 12 when luma is coded
+    bin(c.luma, t >= 12);
+    t %= 12;
+    bin(c.chroma, t >= 4);
+    if (t >= 4) bin(c.chroma_ac, t >= 8);
+    bin(c.mode_high, t >> 1 & 1);
+    bin(c.mode_low, t & 1);
+  }
+
+  void sub_mb_types() {
+    for (int q = 0; q < 4; ++q) {
+      if (ctx_.slice_type == kSliceP) {
+        bin(kCtxSubMbTypeP, 1);
+        continue;
+      }
+      bool list0 = mb_.motion[q].ref_idx >= 0, list1 = mb_.motion[4 + q].ref_idx >= 0;
+      bin(kCtxSubMbTypeB, 1);
+      bin(kCtxSubMbTypeB + 1, list0 && list1);
+      if (list0 && list1) {
+        bin(kCtxSubMbTypeB + 2, 0);
+        bin(kCtxSubMbTypeB + 3, 0);
+        bin(kCtxSubMbTypeB + 3, 0);
+      } else {
+        bin(kCtxSubMbTypeB + 3, list1);
+      }
+    }
+  }
+
+  void intra_prediction() {
+    if (mb_.flags & kMbIntraNxN) {
+      if (ctx_.pps->transform_8x8_mode_flag) transform_flag();
+      for (int i = 0; i < 16; i += mb_.flags & kMbTransform8x8 ? 4 : 1) {
+        IntraModeCode code = intra_mode_code(mb_.intra_modes[kLumaBlocks[i].row * 4 + kLumaBlocks[i].column]);
+        bin(kCtxPrevIntraMode, code.predicted);
+        for (int b = 0; b < 3 && !code.predicted; ++b) bin(kCtxRemIntraMode, code.rem >> b & 1);
+      }
+    }
+    if (!ctx_.sps->chroma_format_idc) return;
+    int mode = mb_.chroma_pred;
+    bin(kCtxChromaPred + left_plus_above([](const MbRecord& n) { return n.chroma_pred != 0; }), mode > 0);
+    if (mode > 0) bin(kCtxChromaPred + 3, mode > 1);
+    if (mode > 1) bin(kCtxChromaPred + 3, mode > 2);
+  }
+
+  void transform_flag() {
+    int increment = left_plus_above([](const MbRecord& n) { return !!(n.flags & kMbTransform8x8); });
+    bin(kCtxTransform8x8 + increment, !!(mb_.flags & kMbTransform8x8));
+  }
+
+  QuarterRef left_quarter(int q) const {
+    if (q & 1) return {&mb_, q - 1};
+    if (!left_) return {};
+    LeftBlock a = left_block(mb_, left_, q / 2, 2);
+    return {a.rec, 2 * a.row + 1};
+  }
+  QuarterRef above_quarter(int q) const {
+    if (q & 2) return {&mb_, q - 2};
+    return {above_, q + 2};
+  }
+
+  void motion() {
+    const Partitions& parts = partitions_of(mb_);
+    for (int list = 0; list < 2; ++list)
+      for (int p = 0; p < parts.count && ctx_.active_refs[list] > 1; ++p) ref_idx(list, parts.quarter[p]);
+    for (int list = 0; list < 2; ++list)
+      for (int p = 0; p < parts.count && ctx_.active_refs[list] > 0; ++p) mvd(list, parts.quarter[p]);
+  }
+
+  void ref_idx(int list, int q) {
+    i32 value = mb_.motion[4 * list + q].ref_idx;
+    if (value < 0) return;
+    auto refers_further = [&](QuarterRef n) {
+      if (!n.rec || !(n.rec->flags & (kMbInter | kMbInter8x8))) return false;
+      bool frame_beside_field = !(mb_.flags & kMbField) && (n.rec->flags & kMbField);
+      return n.rec->motion[4 * list + n.quarter].ref_idx > frame_beside_field;
+    };
+    bin(kCtxRefIdx + refers_further(left_quarter(q)) + 2 * refers_further(above_quarter(q)), value > 0);
+    if (value > 0) cabac_encode_unary(coder_, value - 1, states_ + kCtxRefIdx + 4);
+  }
+
+  void mvd(int list, int q) {
+    if (mb_.motion[4 * list + q].ref_idx < 0) return;
+    Mv a = neighbour_mvd(list, left_quarter(q)), b = neighbour_mvd(list, above_quarter(q));
+    Mv value = mb_.mvd[4 * list + q];
+    mvd_component(value.x, a.x + b.x, 0);
+    mvd_component(value.y, a.y + b.y, 5);
+  }
+
+  // Absolute values, the vertical one in lines of the current macroblock.
+  Mv neighbour_mvd(int list, QuarterRef n) const {
+    if (!n.rec) return {};
+    Mv mvd = n.rec->mvd[4 * list + n.quarter];
+    int x = std::abs(mvd.x), y = std::abs(mvd.y);
+    if ((mb_.flags ^ n.rec->flags) & kMbField) y = mb_.flags & kMbField ? y / 2 : y * 2;
+    // The sums only matter up to 33.
+    return {static_cast<i16>(std::min(x, 64)), static_cast<i16>(std::min(y, 64))};
+  }
+
+  void mvd_component(i32 value, int sum, int offset) {
+    static constexpr u8 kFirst[3] = {0, 2, 3};
+    bin(kCtxMvd + offset + kFirst[(sum > 2) + (sum > 32)], value != 0);
+    if (value) cabac_encode_mvd_rest(coder_, std::abs(value) - 1, value < 0, states_ + kCtxMvdRest + offset);
+  }
+
+  void coded_block_pattern() {
+    auto uncoded = [](QuarterRef n) {
+      return n.rec && !(n.rec->flags & kMbPcm) && !(n.rec->cbp >> n.quarter & 1);
+    };
+    for (int q = 0; q < 4; ++q)
+      bin(kCtxCbpLuma + uncoded(left_quarter(q)) + 2 * uncoded(above_quarter(q)), mb_.cbp >> q & 1);
+    if (!ctx_.sps->chroma_format_idc) return;
+    int chroma = mb_.cbp >> 4;
+    auto above_level = [](int level) {
+      return [=](const MbRecord& n) { return (n.flags & kMbPcm) || n.cbp >> 4 > level; };
+    };
+    bin(kCtxCbpChroma + left_plus_twice_above(above_level(0)), chroma > 0);
+    if (chroma) bin(kCtxCbpChroma + 4 + left_plus_twice_above(above_level(1)), chroma > 1);
+  }
+
+  void qp_delta() {
+    if (!has_qp_delta(mb_)) return;
+    int context = kCtxQpDelta + (ctx_.last_qp_delta != 0);
+    u32 value = se_code_num(next_qp_delta(ctx_));
+    bin(context, value > 0);
+    if (value) cabac_encode_unary(coder_, value - 1, states_ + kCtxQpDelta + 2);
+  }
+
+  // Context increment of coded_block_flag from the block's neighbours.
+  using Flags = u32 MbRecord::*;
+  u32 coded(const MbRecord* n, Flags flags, int bit) const {
+    if (!n) return !!(mb_.flags & kMbIntra);
+    return n->flags & kMbPcm || n->*flags >> bit & 1;
+  }
+  u32 dc_increment(Flags flags) const { return coded(left_, flags, 0) + 2 * coded(above_, flags, 0); }
+  u32 block_increment(Flags flags, BlockPlace b, int columns, int rows) const {
+    auto bit = [=](int column, int row) { return 1 + column + columns * row; };
+    u32 a, above;
+    if (b.column) {
+      a = mb_.*flags >> bit(b.column - 1, b.row) & 1;
+    } else if (left_) {
+      LeftBlock left = left_block(mb_, left_, b.row, rows);
+      a = coded(left.rec, flags, bit(columns - 1, left.row));
+    } else {
+      a = coded(nullptr, flags, 0);
+    }
+    above =
+        b.row ? mb_.*flags >> bit(b.column, b.row - 1) & 1 : coded(above_, flags, bit(b.column, rows - 1));
+    return a + 2 * above;
+  }
+
+  template <BlockKind Kind>
+  void block(int total, u32 increment) {
+    bin(kCtxCodedBlock + 4 * kKinds[Kind].slot + increment, total != 0);
+    if (total) code_levels<Kind>(coder_, states_, ctx_.levels, total, mb_.flags & kMbField);
+  }
+
+  template <BlockKind Kind>
+  void luma_blocks() {
+    for (int i = 0; i < 16; ++i)
+      if (BlockPlace b = kLumaBlocks[i]; mb_.cbp >> i / 4 & 1)
+        block<Kind>(mb_.luma_total[total_index(b)], block_increment(&MbRecord::luma_cbf, b, 4, 4));
+  }
+
+  void chroma() {
+    static constexpr Flags kFlags[2] = {&MbRecord::cb_cbf, &MbRecord::cr_cbf};
+    const u8 dc_total[2] = {mb_.cb_dc_total, mb_.cr_dc_total};
+    bool tall = ctx_.sps->chroma_format_idc == 2;
+    for (int plane = 0; plane < 2; ++plane) {
+      if (tall)
+        block<kChromaDc422>(dc_total[plane], dc_increment(kFlags[plane]));
+      else
+        block<kChromaDc420>(dc_total[plane], dc_increment(kFlags[plane]));
+    }
+    if (!(mb_.cbp & 0x20)) return;
+    int rows = tall ? 4 : 2;
+    for (int plane = 0; plane < 2; ++plane)
+      for (u8 i = 0; i < 2 * rows; ++i) {
+        BlockPlace b{static_cast<u8>(i & 1), static_cast<u8>(i >> 1)};
+        const u8* totals = plane ? mb_.cr_total : mb_.cb_total;
+        block<kChromaAc>(totals[total_index(b)], block_increment(kFlags[plane], b, 2, rows));
+      }
+  }
+
+  MbWriterContext& ctx_;
+  const MbRecord& mb_;
+  Coder& coder_;
+  u8* states_;
+  const MbRecord *left_, *above_;  // null when not available
+};
+
+}  // namespace
+
+i32 write_mb_cabac(MbWriterContext& ctx) {
+  CabacEngine& engine = *ctx.cabac;
+  i64 start = cabac_bits(engine);
+  CabacMacroblock mb(ctx, engine);
+  bool coded = mb.header();
+  i64 middle = coded ? cabac_bits(engine) : start;
+  if (ctx.current->flags & kMbPcm) {
+    cabac_engine_finish(engine);
+    write_pcm_samples(ctx);
+    cabac_engine_init(engine);
+  } else if (coded) {
+    mb.residual();
+  }
+  if (!has_qp_delta(*ctx.current)) ctx.last_qp_delta = 0;
+  i64 end = cabac_bits(engine);
+  count_macroblock(ctx, middle - start, end - middle);
+  return static_cast<i32>(end - start);
+}
+
+i32 estimate_mb_bits_cabac(MbWriterContext& ctx) {
+  CabacCost cost;
+  CabacMacroblock mb(ctx, cost);
+  if (mb.header()) {
+    if (ctx.current->flags & kMbPcm)
+      cost.bypass(0, pcm_bits(ctx));
+    else
+      mb.residual();
+  }
+  return static_cast<i32>((cost.cost + CabacCost::kBit / 2) / CabacCost::kBit);
+}
+
+}  // namespace h264
