@@ -1,0 +1,264 @@
+// Intra 4x4 and Intra 8x8. Blocks are coded one by one, since each predicts from those before it.
+#include <algorithm>
+#include <cstring>
+
+#include "analysis/intra_coding.h"
+#include "analysis/intra_search.h"
+#include "analysis/mb_neighbours.h"
+
+namespace h264 {
+namespace {
+
+// Samples beside a block that its prediction may use.
+struct BlockNeighbours {
+  bool left, top, top_right, top_left;
+};
+
+enum Need : u8 { kNeedTop = 1, kNeedLeft = 2, kNeedAll = 4 };
+constexpr u8 kNeeds[kIntraModeCountNxN] = {kNeedTop, kNeedLeft, 0,        kNeedTop, kNeedAll,
+                                           kNeedAll, kNeedAll,  kNeedTop, kNeedLeft};
+
+// After DC and the most probable mode.
+constexpr u8 kModeOrder[] = {kIntraVertical,      kIntraDiagDownLeft,  kIntraVerticalLeft,
+                             kIntraHorizontal,    kIntraHorizontalUp,  kIntraDiagDownRight,
+                             kIntraVerticalRight, kIntraHorizontalDown};
+
+bool possible(int mode, const BlockNeighbours& have) {
+  switch (kNeeds[mode]) {
+    case kNeedTop:
+      return have.top;
+    case kNeedLeft:
+      return have.left;
+    case kNeedAll:
+      return have.top && have.left && have.top_left;
+  }
+  return true;
+}
+
+// x, y: in blocks of `size` samples.
+BlockNeighbours block_neighbours(const IntraNeighbours& mb, int size, int x, int y) {
+  // Blocks above-right, inside the macroblock, that are coded before this one; by raster index.
+  constexpr u32 kCoded4x4 = 0b0101'0111'0101'0000, kCoded8x8 = 0b0100;
+  const int across = 16 / size;
+  BlockNeighbours out;
+  out.left = x > 0 || mb.left(size * y, size);
+  out.top = y > 0 || mb.top;
+  if (y > 0)
+    out.top_right = (size == 4 ? kCoded4x4 : kCoded8x8) >> (across * y + x) & 1;
+  else
+    out.top_right = x < across - 1 ? mb.top : mb.top_right;
+  if (x > 0)
+    out.top_left = out.top;
+  else
+    out.top_left = y > 0 ? mb.left(size * y - 1, 1) : mb.top_left;
+  return out;
+}
+
+// The samples themselves, from the neighbouring macroblocks or from the reconstruction so far.
+template <class Pel, int Size>
+struct BlockEdge {
+  Pel top_buf[1 + 2 * Size], left_buf[1 + Size];
+  Pel* top() { return top_buf + 1; }
+  Pel* left() { return left_buf + 1; }
+
+  BlockEdge(const MbEdge<Pel>& mb, const Pel* recon, int x, int y, bool top_right) {
+    const int px = Size * x, py = Size * y;
+    const Pel* above = y > 0 ? recon + 16 * (py - 1) + px : mb.top + px;
+    std::copy_n(above, Size, top());
+    if (top_right)
+      std::copy_n(above + Size, Size, top() + Size);
+    else
+      std::fill_n(top() + Size, Size, above[Size - 1]);
+    for (int i = 0; i < Size; ++i) left()[i] = x > 0 ? recon[16 * (py + i) + px - 1] : mb.left[py + i];
+    top()[-1] = left()[-1] = x > 0 ? above[-1] : y > 0 ? mb.left[py - 1] : mb.corner;
+  }
+};
+
+// The distortion above which one block of the macroblock makes intra coding hopeless.
+i32 give_up_cost(const MbContext& ctx, int part) {
+  if (!ctx.fast_intra || ctx.best_me_cost >= kMaxCost) return kMaxCost;
+  return (ctx.best_me_cost + part) / (2 * part);
+}
+
+void store_modes(MbRecord& rec, int block, int size, int mode, int probable) {
+  for (int y = 0; y < size / 4; ++y)
+    for (int x = 0; x < size / 4; ++x) {
+      u8* pair = rec.intra_modes[block + 4 * y + x];
+      pair[0] = static_cast<u8>(mode);
+      pair[1] = static_cast<u8>(probable);
+    }
+}
+
+// One block's mode search. `predictors` is the table's array for the size, `enable` the modes allowed.
+template <class Pel, int Size>
+class ModeSearch {
+ public:
+  ModeSearch(MbEncoderContext<Pel>& ctx, const Pel* src, BlockEdge<Pel, Size>& edge,
+             const BlockNeighbours& have, u32 enable)
+      : race(ctx.pred_buf, ctx.pred_buf + 64),
+        ctx_(ctx),
+        src_(src),
+        edge_(edge),
+        have_(have),
+        enable_(enable) {}
+
+  void run(int probable, i32 bonus) {
+    // The most probable mode and DC go first; the others pay for naming themselves.
+    if (probable != kIntraDc && tried(probable)) predict(probable, bonus);
+    predict_dc(probable == kIntraDc ? bonus : 0);
+    if (Size == 4 && !ctx_.hadamard)
+      measure_others(probable);
+    else
+      for (int mode : kModeOrder)
+        if (mode != probable && tried(mode)) predict(mode, 0);
+  }
+
+  PredictionRace<Pel> race;
+
+ private:
+  bool tried(int mode) const { return (enable_ >> mode & 1) && possible(mode, have_); }
+
+  void finish(int mode, i32 bonus) {
+    race.run(mode, static_cast<i32>(ctx_.cost->packed[Size / 8](src_, race.next)) - bonus);
+  }
+
+  void predict(int mode, i32 bonus) {
+    (Size == 4 ? ctx_.intra->i4x4 : ctx_.intra->i8x8)[mode](race.next, edge_.top(), edge_.left());
+    finish(mode, bonus);
+  }
+
+  void predict_dc(i32 bonus) {
+    if (have_.top || have_.left)
+      (Size == 4 ? ctx_.intra->i4x4 : ctx_.intra->i8x8)[kIntraDc](
+          race.next, have_.top ? edge_.top() : edge_.left(), have_.left ? edge_.left() : edge_.top());
+    else
+      std::fill_n(race.next, Size * Size, ctx_.middle);
+    finish(kIntraDc, bonus);
+  }
+
+  // Kernels that predict and measure in one go, for 4x4 blocks and plain SAD.
+  void measure_others(int probable) {
+    Intra4x4SadState<Pel> state;
+    ctx_.intra->begin(state, edge_.top(), edge_.left(), src_, race.best);
+    for (int mode : kModeOrder) {
+      if (mode == probable || !tried(mode)) continue;
+      const i32 cost = static_cast<i32>(ctx_.intra->sad[mode](state));
+      if (cost >= race.cost) continue;
+      race.cost = cost;
+      race.mode = mode;
+      ctx_.intra->store_pred(state);
+    }
+  }
+
+  MbEncoderContext<Pel>& ctx_;
+  const Pel* src_;
+  BlockEdge<Pel, Size>& edge_;
+  const BlockNeighbours have_;
+  const u32 enable_;
+};
+
+template <class Pel>
+TqLumaBlock<Pel> block_record(const LumaCodingRecord<Pel>& luma, const Pel* src, const Pel* pred, int x,
+                              int y, int level_offset) {
+  TqLumaBlock<Pel> block{};
+  block.src = src;
+  block.pred = pred;
+  block.recon = luma.recon + 16 * y + x;
+  block.levels = luma.levels + level_offset;
+  return block;
+}
+
+template <class Pel>
+void finish_record(LumaCodingRecord<Pel>& luma, const MbRecord& rec, int cbp, u32 coded_mask) {
+  luma.cbp = cbp;
+  luma.dc_coded = 0;
+  luma.coded_mask = coded_mask;
+  std::memcpy(luma.intra_modes, rec.intra_modes, sizeof luma.intra_modes);
+}
+
+}  // namespace
+
+template <class Pel>
+bool code_intra8x8(MbEncoderContext<Pel>& ctx, u32 types) {
+  const IntraNeighbours mb = intra_neighbours(ctx);
+  const MbEdge<Pel> mb_samples = mb_edge(ctx, 0);
+  LumaCodingRecord<Pel>& luma = ctx.trial_luma();
+  const i32 bonus = 2 * ctx.lambda_mv, limit = give_up_cost(ctx, 1);
+  int cbp = 0;
+  u32 coded_mask = 0;
+  for (int k = 0; k < 4; ++k) {
+    const int x = k & 1, y = k >> 1, first = 8 * y + 2 * x;
+    alignas(64) Pel src[64];
+    ctx.kernels->copy_h[1](src, ctx.mb_src[0] + 128 * y + 8 * x, 8, 16, 8);
+    const BlockNeighbours have = block_neighbours(mb, 8, x, y);
+    BlockEdge<Pel, 8> edge(mb_samples, luma.recon, x, y, have.top_right);
+    ctx.intra->filter_i8x8_refs(edge.top(), edge.left(), have.top_left, have.top, have.left);
+
+    const int probable = most_probable_mode(ctx, first);
+    ModeSearch<Pel, 8> search(ctx, src, edge, have, types >> 6);
+    search.run(probable, bonus);
+    if (search.race.cost > limit) return false;
+
+    store_modes(*ctx.cur_rec, first, 8, search.race.mode, probable);
+    TqLumaBlock<Pel> block = block_record(luma, src, search.race.best, 8 * x, 8 * y, 64 * k);
+    if (!ctx.tq->intra8x8(block, ctx.qp_luma8x8)) continue;
+    cbp |= 1 << k;
+    coded_mask |= 0x8000u >> first;
+  }
+  const bool cabac = ctx.pps->entropy_coding_mode_flag;
+  finish_record(luma, *ctx.cur_rec, cbp, cabac ? coded_mask : 0);
+  if (!cabac) mark_cavlc_blocks(luma);
+  return true;
+}
+
+template <class Pel>
+bool code_intra4x4(MbEncoderContext<Pel>& ctx, u32 types) {
+  const IntraNeighbours mb = intra_neighbours(ctx);
+  const MbEdge<Pel> mb_samples = mb_edge(ctx, 0);
+  LumaCodingRecord<Pel>& luma = ctx.trial_luma();
+  const i32 bonus = 8 * ctx.lambda_mv, limit = give_up_cost(ctx, 4);
+  int cbp = 0;
+  u32 coded_mask = 0;
+  alignas(64) Pel src[256];
+  ctx.intra->load_src(src, ctx.mb_src[0]);
+  for (int i = 0; i < 16; ++i) {
+    const int x = i & 3, y = i >> 2;
+    const BlockNeighbours have = block_neighbours(mb, 4, x, y);
+    BlockEdge<Pel, 4> edge(mb_samples, luma.recon, x, y, have.top_right);
+
+    const int probable = most_probable_mode(ctx, i);
+    ModeSearch<Pel, 4> search(ctx, src + 16 * i, edge, have, types >> 16);
+    search.run(probable, bonus);
+    if (search.race.cost > limit) return false;
+
+    store_modes(*ctx.cur_rec, i, 4, search.race.mode, probable);
+    TqLumaBlock<Pel> block = block_record(luma, src + 16 * i, search.race.best, 4 * x, 4 * y, 16 * i);
+    if (!ctx.tq->intra4x4(block, ctx.qp_luma4x4)) continue;
+    cbp |= 1 << ((x >> 1) + 2 * (y >> 1));
+    coded_mask |= 0x8000u >> i;
+  }
+  finish_record(luma, *ctx.cur_rec, cbp, coded_mask);
+  return true;
+}
+
+template <class Pel>
+void mark_cavlc_blocks(LumaCodingRecord<Pel>& luma) {
+  for (int q = 0; q < 4; ++q) {
+    if (!(luma.cbp >> q & 1)) continue;
+    for (int j = 0; j < 4; ++j) {
+      const i16* levels = luma.levels + 64 * q + 16 * j;
+      const int block = 8 * (q >> 1) + 2 * (q & 1) + 4 * (j >> 1) + (j & 1);
+      if (std::any_of(levels, levels + 16, [](i16 v) { return v != 0; })) luma.coded_mask |= 0x8000u >> block;
+    }
+  }
+}
+
+#define INSTANTIATE(Pel)                                    \
+  template bool code_intra8x8(MbEncoderContext<Pel>&, u32); \
+  template bool code_intra4x4(MbEncoderContext<Pel>&, u32); \
+  template void mark_cavlc_blocks(LumaCodingRecord<Pel>&)
+INSTANTIATE(u8);
+INSTANTIATE(u16);
+#undef INSTANTIATE
+
+}  // namespace h264
