@@ -32,9 +32,12 @@ int mul8x8(int qp_mod6, int cls) {
   return (kMul8x8[cls] * kScale8x8[0][cls] + v / 2) / v;
 }
 
-// Weights below 4 (4x4) or 6 (8x8) would take a multiplier past 16 bits. A list never holds a 0.
+// Weights below 4 (4x4) or 6 (8x8) would take a multiplier past 16 bits. This is the highest one whose
+// product with any coefficient, its rounding offset added, stays within 32 bits. A list never holds a 0.
+constexpr int kHighestMul = 65500;
+
 u16 weighted_mul(int mul, int weight) {
-  return static_cast<u16>(std::min(mul * 16 / std::max(weight, 1), 65535));
+  return static_cast<u16>(std::min(mul * 16 / std::max(weight, 1), kHighestMul));
 }
 
 void put_twice(u16 row[32], int x, int y, int value) {

@@ -8,8 +8,11 @@ namespace {
 const TqTier& tier_tables(SimdTier tier) {
   switch (tier) {
     case SimdTier::Sse2:
+      return kTqSse2;
     case SimdTier::Sse41:
+      return kTqSse41;
     case SimdTier::Avx2:
+      return kTqAvx2;
     case SimdTier::Portable:
       break;
   }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "transform/tq_math.h"
+#include "transform/tq_tiers.h"
 
 namespace h264 {
 namespace {
@@ -77,6 +78,12 @@ struct TqPipelines {
       .chroma444 = chroma<4, 4, DcKind::Luma>,
   };
 };
+
+template <template <class Pel, int Depth> class Core>
+constexpr TqTier tier_of() {
+  return {&TqPipelines<u8, Core<u8, 8>>::kTable, &TqPipelines<u16, Core<u16, 9>>::kTable,
+          &TqPipelines<u16, Core<u16, 10>>::kTable};
+}
 
 }  // namespace
 }  // namespace h264

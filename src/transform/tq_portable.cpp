@@ -1,6 +1,5 @@
 // The pipelines in plain form: what every other tier must equal.
 #include "transform/tq_pipelines.h"
-#include "transform/tq_tiers.h"
 
 namespace h264 {
 namespace {
@@ -141,7 +140,6 @@ struct Plain {
 
 }  // namespace
 
-const TqTier kTqPortable = {&TqPipelines<u8, Plain<u8, 8>>::kTable, &TqPipelines<u16, Plain<u16, 9>>::kTable,
-                            &TqPipelines<u16, Plain<u16, 10>>::kTable};
+const TqTier kTqPortable = tier_of<Plain>();
 
 }  // namespace h264

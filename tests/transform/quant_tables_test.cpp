@@ -53,7 +53,7 @@ TEST(QuantTables, FollowTheScalingLists) {
   const auto t = tables_for(w);
   EXPECT_EQ(t->mul4x4[0][0][0][0], 6553);
   EXPECT_EQ(t->scale4x4[0][0][0][0], 320);
-  EXPECT_EQ(t->mul4x4[0][0][0][8], 65535) << "a multiplier stays within 16 bits";
+  EXPECT_EQ(t->mul4x4[0][0][0][8], 65500) << "a multiplier stays within 16 bits";
   EXPECT_EQ(t->mul4x4[0][1][0][0], 13107);
   EXPECT_EQ(t->scale4x4[1][0][0][4], 160) << "each column is held twice";
   EXPECT_EQ(t->half_mul4x4[0][0], 6553);

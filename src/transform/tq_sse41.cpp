@@ -1,0 +1,7 @@
+#include "transform/tq_simd.h"
+
+namespace h264 {
+
+const TqTier kTqSse41 = tier_of<Vectors>();
+
+}  // namespace h264
