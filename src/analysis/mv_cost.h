@@ -2,19 +2,16 @@
 #pragma once
 
 #include <bit>
-#include <cstdlib>
 
 #include "runtime/host.h"
 #include "runtime/types.h"
 #include "settings/coding_context.h"
+#include "syntax/bitstream/bit_writer.h"
 
 namespace h264 {
 
 // The weight of one bit against one unit of SAD.
 int motion_lambda(int qp);
-
-// Length of the se(v) code of v.
-inline int se_bits(int v) { return 2 * std::bit_width(static_cast<unsigned>(std::abs(v))) + 1; }
 
 // Price of a reference index: half its weight in the search. The first reference is free.
 inline int ref_bits(int ref_idx) {
