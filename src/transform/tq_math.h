@@ -2,6 +2,8 @@
 // and must not be merged by the linker: hence the unnamed namespace.
 #pragma once
 
+#include <type_traits>
+
 #include "transform/quant_tables.h"
 #include "transform/tq_fit.h"
 
@@ -71,11 +73,14 @@ inline void hadamard4(T& a, T& b, T& c, T& d) {
   d = d0 + d1;
 }
 
-// Levels have 16 bits. Only deep samples with very small scaling weights could pass them.
+// Levels have 16 bits. Only deep samples with very small scaling weights could pass them. Product: u32
+// where a magnitude times its multiplier can't pass 32 bits.
+template <class Product>
 inline i32 quantise(i32 c, u32 mul, u32 offset, int shift) {
-  const u64 magnitude = (static_cast<u64>(c < 0 ? -static_cast<i64>(c) : c) * mul + offset) >> shift;
+  const i32 sign = c >> 31;
+  const Product magnitude = (static_cast<Product>((c ^ sign) - sign) * mul + offset) >> shift;
   const i32 level = magnitude > 32767 ? 32767 : static_cast<i32>(magnitude);
-  return c < 0 ? -level : level;
+  return (level ^ sign) - sign;
 }
 
 // What quantises and restores one kind of coefficient.
@@ -95,8 +100,9 @@ inline QuantRows chroma_dc_rows422(const QuantParams& q) {
 }
 
 // DC coefficients have twice the scale of the others: so have their offsets and the shift.
+template <int Depth>
 inline i32 quantise_dc(i32 c, const QuantRows& r) {
-  return quantise(c, r.mul[0], 2 * r.offset[0], r.qp_div6 + 16);
+  return quantise<std::conditional_t<Depth == 8, u32, u64>>(c, r.mul[0], 2 * r.offset[0], r.qp_div6 + 16);
 }
 
 inline void hadamard4x4(i32 dc[16]) {
@@ -105,20 +111,22 @@ inline void hadamard4x4(i32 dc[16]) {
 }
 
 // The DC coefficients of sixteen blocks in raster order: codes them and puts the decoder's in their place.
+template <int Depth>
 inline bool code_luma_dc(i32 dc[16], i16* levels, const QuantRows& r, int field) {
   for (int i = 0; i < 16; ++i) dc[i] >>= 1;
   hadamard4x4(dc);
   i32 any = 0;
-  for (int i = 0; i < 16; ++i) any |= dc[i] = quantise_dc(dc[i], r);
+  for (int i = 0; i < 16; ++i) any |= dc[i] = quantise_dc<Depth>(dc[i], r);
   for (int i = 0; i < 16; ++i) levels[i] = static_cast<i16>(dc[Scan4x4[field != 0][i]]);
   if (!any) return false;
   hadamard4x4(dc);
-  const i64 scale = static_cast<i64>(r.scale[0]) << r.qp_div6;
-  for (int i = 0; i < 16; ++i) dc[i] = static_cast<i32>((dc[i] * scale + 32) >> 6);
+  const i32 scale = r.scale[0] << r.qp_div6;
+  for (int i = 0; i < 16; ++i) dc[i] = (dc[i] * scale + 32) >> 6;
   return true;
 }
 
 // The same for the four blocks of a 4:2:0 plane.
+template <int Depth>
 inline bool code_chroma_dc420(i32 dc[4], i16* levels, const QuantRows& r) {
   const auto butterfly = [dc] {
     const i32 s0 = dc[0] + dc[1], d0 = dc[0] - dc[1], s1 = dc[2] + dc[3], d1 = dc[2] - dc[3];
@@ -130,17 +138,18 @@ inline bool code_chroma_dc420(i32 dc[4], i16* levels, const QuantRows& r) {
   butterfly();
   i32 any = 0;
   for (int i = 0; i < 4; ++i) {
-    any |= dc[i] = quantise_dc(dc[i], r);
+    any |= dc[i] = quantise_dc<Depth>(dc[i], r);
     levels[i] = static_cast<i16>(dc[i]);
   }
   if (!any) return false;
   butterfly();
-  const i64 scale = static_cast<i64>(r.scale[0]) << (r.qp_div6 + 1);
-  for (int i = 0; i < 4; ++i) dc[i] = static_cast<i32>((dc[i] * scale) >> 6);
+  const i32 scale = r.scale[0] << (r.qp_div6 + 1);
+  for (int i = 0; i < 4; ++i) dc[i] = (dc[i] * scale) >> 6;
   return true;
 }
 
 // The same for the eight blocks of a 4:2:2 plane, two in a row; the levels column by column.
+template <int Depth>
 inline bool code_chroma_dc422(i32 dc[8], i16* levels, const QuantRows& r) {
   const auto transform = [dc] {
     for (int i = 0; i < 8; i += 2) {
@@ -153,27 +162,28 @@ inline bool code_chroma_dc422(i32 dc[8], i16* levels, const QuantRows& r) {
   transform();
   i32 any = 0;
   for (int i = 0; i < 8; ++i) {
-    any |= dc[i] = quantise_dc(dc[i], r);
+    any |= dc[i] = quantise_dc<Depth>(dc[i], r);
     levels[4 * (i % 2) + i / 2] = static_cast<i16>(dc[i]);
   }
   if (!any) return false;
   transform();
-  const i64 scale = static_cast<i64>(r.scale[0]) << r.qp_div6;
-  for (int i = 0; i < 8; ++i) dc[i] = static_cast<i32>((dc[i] * scale + 32) >> 6);
+  const i32 scale = r.scale[0] << r.qp_div6;
+  for (int i = 0; i < 8; ++i) dc[i] = (dc[i] * scale + 32) >> 6;
   return true;
 }
 
 // Where the blocks of an area lie and how their DC coefficients are coded.
 enum class DcKind { None, Luma, Chroma420, Chroma422 };
 
+template <int Depth>
 inline bool code_dc(DcKind kind, i32* dc, i16* levels, const QuantParams& q, int rows) {
   switch (kind) {
     case DcKind::Luma:
-      return code_luma_dc(dc, levels, rows_of(q, rows), q.field);
+      return code_luma_dc<Depth>(dc, levels, rows_of(q, rows), q.field);
     case DcKind::Chroma420:
-      return code_chroma_dc420(dc, levels, rows_of(q, rows));
+      return code_chroma_dc420<Depth>(dc, levels, rows_of(q, rows));
     case DcKind::Chroma422:
-      return code_chroma_dc422(dc, levels, chroma_dc_rows422(q));
+      return code_chroma_dc422<Depth>(dc, levels, chroma_dc_rows422(q));
     case DcKind::None:
       break;
   }

@@ -67,7 +67,8 @@ bool quantise_block(i32 (&c)[N * N], i16 (&levels)[N * N], const QuantRows& r, i
   const auto row = [](int i) { return N == 4 ? i / 4 * 8 + i % 4 : i; };
   levels[0] = 0;
   for (int i = dc; i < N * N; ++i) {
-    levels[i] = static_cast<i16>(quantise(c[i], r.mul[row(i)], r.offset[i], r.qp_div6 + (N == 4 ? 15 : 16)));
+    levels[i] =
+        static_cast<i16>(quantise<u64>(c[i], r.mul[row(i)], r.offset[i], r.qp_div6 + (N == 4 ? 15 : 16)));
   }
   const auto restore = [&] {
     i64 sum = 0;
@@ -100,7 +101,7 @@ struct Plain {
     if constexpr (Dc != DcKind::None) {
       i32 dc[kBlocks];
       for (int k = 0; k < kBlocks; ++k) dc[k] = c[k][0];
-      dc_coded = code_dc(Dc, dc, a.dc_levels, q, rows) ? -1 : 0;
+      dc_coded = code_dc<Depth>(Dc, dc, a.dc_levels, q, rows) ? -1 : 0;
       for (int k = 0; k < kBlocks; ++k) c[k][0] = dc[k];
     }
 

@@ -3,6 +3,8 @@
 // 8x8 blocks (eight lanes for each).
 #pragma once
 
+#include <utility>
+
 #include "transform/tq_pipelines.h"
 #include "transform/tq_vector.h"
 
@@ -330,6 +332,73 @@ using Widest = V256;
 using Widest = V128;
 #endif
 
+// The orders in which the levels of an 8x8 block are written: zig-zag and field scan, for CABAC and CAVLC.
+constexpr const u8* kOrders8x8[4] = {Scan8x8[0], Scan8x8[1], CavlcScan8x8[0], CavlcScan8x8[1]};
+
+#ifdef __SSSE3__
+// Byte positions that bring levels of one row to their place among eight levels of the output.
+struct RowShuffle {
+  alignas(16) u8 bytes[16];
+  bool used;
+};
+
+constexpr RowShuffle make_row_shuffle(int order, int out, int row) {
+  RowShuffle s{};
+  for (int i = 0; i < 8; ++i) {
+    const int raster = kOrders8x8[order][8 * out + i];
+    const bool here = raster / 8 == row;
+    s.bytes[2 * i] = static_cast<u8>(here ? raster % 8 * 2 : 128);
+    s.bytes[2 * i + 1] = static_cast<u8>(here ? raster % 8 * 2 + 1 : 128);
+    s.used |= here;
+  }
+  return s;
+}
+
+template <int Order, int Out, int Row>
+constexpr RowShuffle kRowShuffle = make_row_shuffle(Order, Out, Row);
+
+template <int Order, int Out, int Row, class V>
+inline void take_from_row(V& out, const V* rows) {
+  if constexpr (kRowShuffle<Order, Out, Row>.used) {
+    out = out | shuffle_bytes(rows[Row], load(kRowShuffle<Order, Out, Row>.bytes));
+  }
+}
+
+template <int Order, class V, int... I>
+inline void order_levels8x8(V* out, const V* rows, std::integer_sequence<int, I...>) {
+  (take_from_row<Order, I / 8, I % 8>(out[I / 8], rows), ...);
+}
+
+template <int Order, class V>
+void store_levels8x8(i16* dst, const V* rows) {
+  V out[8];
+  for (V& o : out) o = fill16<V>(0);
+  order_levels8x8<Order>(out, rows, std::make_integer_sequence<int, 64>());
+  for (int i = 0; i < 8; ++i) store_halves(dst + 8 * i, 64, out[i]);
+}
+#else
+template <int Order>
+void store_levels8x8(i16* dst, const V128* rows) {
+  i16 levels[64];
+  for (int y = 0; y < 8; ++y) store(levels + 8 * y, rows[y]);
+  for (int i = 0; i < 64; ++i) dst[i] = levels[kOrders8x8[Order][i]];
+}
+#endif
+
+template <class V>
+inline void store_levels8x8(i16* dst, const V* rows, int order) {
+  switch (order) {
+    case 0:
+      return store_levels8x8<0>(dst, rows);
+    case 1:
+      return store_levels8x8<1>(dst, rows);
+    case 2:
+      return store_levels8x8<2>(dst, rows);
+    default:
+      return store_levels8x8<3>(dst, rows);
+  }
+}
+
 template <class Pel, int Width, int Rows>
 inline void copy_area(const Pel* src, int stride, Pel* dst, int dst_stride) {
   for (int y = 0; y < Rows; ++y) std::memcpy(dst + y * dst_stride, src + y * stride, Width * sizeof(Pel));
@@ -432,7 +501,7 @@ struct Vectors {
         c[g][0] = c[g][0] - (c[g][0] & in_dc_lanes<W, 4>(-1));
       }
       for (int k = 0; k < kBlocks; ++k) dc[k] = first[4 * k];
-      dc_coded = code_dc(Dc, dc, a.dc_levels, params, rows) ? -1 : 0;
+      dc_coded = code_dc<Depth>(Dc, dc, a.dc_levels, params, rows) ? -1 : 0;
       std::memset(first, 0, sizeof first);
       for (int k = 0; k < kBlocks; ++k)
         first[4 * k] = static_cast<std::remove_reference_t<decltype(first[0])>>(dc[k]);
@@ -450,7 +519,7 @@ struct Vectors {
     using W = Coefs<V>;
     constexpr int kStride = 8 * Across, kWidth = V::kLanes, kPerGroup = V::kLanes / 8;
     constexpr int kGroupsAcross = Across / kPerGroup;
-    const u8* order = (params.cabac ? Scan8x8 : CavlcScan8x8)[params.field != 0];
+    const int order = (params.cabac ? 0 : 2) + (params.field ? 1 : 0);
     const QuantRows r = rows_of(params, rows);
     const Quantiser<V> q = make_quantiser<V, 8>(r);
 
@@ -489,12 +558,7 @@ struct Vectors {
       }
       mask |= bits << (kPerGroup * g);
 
-      i16 levels[8][V::kLanes];
-      for (int y = 0; y < 8; ++y) store(levels[y], line[y]);
-      for (int b = 0; b < kPerGroup; ++b) {
-        i16* dst = a.levels + 64 * (kPerGroup * g + b);
-        for (int i = 0; i < 64; ++i) dst[i] = levels[order[i] / 8][8 * b + order[i] % 8];
-      }
+      store_levels8x8(a.levels + 64 * kPerGroup * g, line, order);
 
       c[0] = c[0] + in_dc_lanes<W, 8>(32);
       transpose8x8(c);

@@ -62,10 +62,14 @@ inline u32 coded_quads(V128 a) {
 // Which 128-bit halves are not zero, the first one in the lowest bit.
 inline u32 coded_halves(V128 a) { return !is_zero(a); }
 
-inline V128 low_half(V128 a) { return a; }
+#ifdef __SSSE3__
+inline V128 shuffle_bytes(V128 a, V128 from) { return {_mm_shuffle_epi8(a.r, from.r)}; }
+#endif
 
 inline V128 load(const void* p) { return {_mm_loadu_si128(static_cast<const __m128i*>(p))}; }
 inline void store(void* p, V128 a) { _mm_storeu_si128(static_cast<__m128i*>(p), a.r); }
+// Each 128-bit half to its own place, distance lanes apart.
+inline void store_halves(i16* p, int, V128 a) { store(p, a); }
 inline V128 count(int n) { return {_mm_cvtsi32_si128(n)}; }
 
 #ifdef __AVX2__
@@ -110,6 +114,13 @@ inline V128 low_half(V256 a) { return {_mm256_castsi256_si128(a.r)}; }
 inline V128 high_half(V256 a) { return {_mm256_extracti128_si256(a.r, 1)}; }
 inline u32 coded_halves(V256 a) { return coded_halves(low_half(a)) | coded_halves(high_half(a)) << 1; }
 inline V256 join(V128 a, V128 b) { return {_mm256_inserti128_si256(_mm256_castsi128_si256(a.r), b.r, 1)}; }
+inline void store_halves(i16* p, int distance, V256 a) {
+  store(p, low_half(a));
+  store(p + distance, high_half(a));
+}
+inline V256 shuffle_bytes(V256 a, V128 from) {
+  return {_mm256_shuffle_epi8(a.r, _mm256_broadcastsi128_si256(from.r))};
+}
 inline void store(void* p, V256 a) { _mm256_storeu_si256(static_cast<__m256i*>(p), a.r); }
 
 #endif
