@@ -1,0 +1,86 @@
+// The checks that hold for the settings of every preset, in the order in which they run, and what they share:
+// who hears of a finding, whether it is corrected, and how many there were.
+//
+// Message numbers: E names a field or a rule and is the same in every stage that checks it, L a limit of the
+// level.
+#pragma once
+
+#include "h264outvideo/settings.h"
+#include "runtime/host.h"
+#include "settings/settings_field.h"
+
+namespace h264 {
+
+// Options of a check, as the host gives them.
+inline constexpr u32 kKeepGoing = 1;             // correct what is wrong and go on
+inline constexpr u32 kAutomaticLevelOption = 2;  // choose the level
+
+struct SettingsCheck {
+  SettingsCheck(HostResourceCallback get_rc, i32 preset_id);
+
+  // An error: printed and counted, always.
+  void Error(const char* format, ...) __attribute__((format(printf, 2, 3)));
+  // An error that nobody needs to hear of while defaults are filled: neither printed nor counted then.
+  void Restriction(const char* format, ...) __attribute__((format(printf, 2, 3)));
+  // Not counted. The first two are silent while defaults are filled.
+  void Complaint(const char* format, ...) __attribute__((format(printf, 2, 3)));  // printed as an error
+  void Warning(const char* format, ...) __attribute__((format(printf, 2, 3)));
+  void Info(const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+  // How a message ends: with what is done about it, or with a full stop.
+  const char* ending(const char* adjusted = ". Adjusted.") const { return keep_going ? adjusted : "."; }
+
+  const i32 id;  // of the preset
+  int error_count = 0;
+  bool keep_going = true;        // values are corrected
+  bool automatic_level = false;  // the check chooses the level
+  bool defaults_mode = false;    // serves h264OutVideoDefaultSettings: corrects without a word
+  bool crop_given = false;       // the host crops by hand: the picture size can't be changed
+
+  // What a preset may ask of the stages.
+  bool progressive_only = false;
+  bool refuse_hdr_sei = false;        // no mastering display metadata, no content light level
+  bool refuse_settings_info = false;  // no write_settings_info
+  i32 lowest_level = 10;              // an automatic level stays at or above it
+
+ private:
+  using Printer = void (*)(const char* format, ...);
+  Printer err_printf_, wrn_printf_, inf_printf_;
+};
+
+void CheckCropping(SettingsCheck& check, OutVideoSettings& s);
+void CheckValueRanges(SettingsCheck& check, OutVideoSettings& s);
+void CheckProfileRestrictions(SettingsCheck& check, OutVideoSettings& s);
+void CheckColourRestrictions(SettingsCheck& check, OutVideoSettings& s);
+void CheckSeiAssignment(SettingsCheck& check, OutVideoSettings& s);
+void CheckCrossLogical(SettingsCheck& check, OutVideoSettings& s);
+void CheckBitrateValues(SettingsCheck& check, OutVideoSettings& s);
+bool CheckLevelLimits(SettingsCheck& check, OutVideoSettings& s);  // false: it can't be corrected
+
+// A field within bounds. Outside them it is reported, and takes the substitute when the check corrects.
+struct FieldRange {
+  SettingsField field;
+  int message;
+  i32 min, max, substitute;
+};
+void CheckRange(SettingsCheck& check, OutVideoSettings& s, const char* family, const FieldRange& range);
+
+// Frames per second x 100, rounded down: 2997 for 30000/1001. False when that is no frame rate, or one above
+// 1000.
+bool frame_rate_to_code(double frame_rate, i32& code);
+
+// Sets frame_rate, the timing fields and, where it isn't given, video_format.
+void SetFrameRate(OutVideoSettings& s, i32 rate, bool defaults_mode);
+
+// The buffer size in bits, whatever its unit in the record.
+i32 cpb_bits(const OutVideoSettings& s);
+void set_cpb_bits(OutVideoSettings& s, i32 bits);
+
+i32 frame_size_in_mbs(const OutVideoSettings& s);
+
+const char* preset_name(i32 id);
+const char* profile_name(i32 profile_id);
+const char* picture_structure_name(i32 structure);    // "progressive", "interlaced", " mbaff"
+const char* picture_structure_suffix(i32 structure);  // "p", "i", " mbaff": follows a size
+
+}  // namespace h264

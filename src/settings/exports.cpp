@@ -1,0 +1,88 @@
+#include "settings/exports.h"
+
+#include "settings/convert.h"
+#include "settings/performance.h"
+#include "settings/presets/preset.h"
+
+namespace h264 {
+namespace {
+
+using Printer = void (*)(const char* format, ...);
+
+Printer error_printer(HostResourceCallback get_rc) {
+  const Printer printer = get_rc ? reinterpret_cast<Printer>(get_rc("err_printf")) : nullptr;
+  return printer ? printer : debug_output_printf;
+}
+
+int host_result(int result) { return result == kCorrected ? 4 : result; }
+
+}  // namespace
+
+int default_settings(i32 video_type, i32 width, i32 height, double frame_rate, i32 interlace_mode,
+                     HostResourceCallback get_rc, OutVideoSettings* settings, const char** name) {
+  if (!settings) {
+    error_printer(get_rc)("Invalid pointer to encoder parameter structure.");
+    return 1;
+  }
+  const HostPtr<Presets> preset = create_preset(get_rc, legacy_video_type_to_preset_id(video_type), true);
+  if (!preset) {
+    error_printer(get_rc)("Failed to create default configuration set.");
+    return 1;
+  }
+
+  const int filled = preset->FillDefaults(*settings, width, height, interlace_mode, frame_rate);
+  if (filled == kRefused) return 1;
+  // The check comes after the performance level: it restores what the preset pins.
+  apply_performance_level(*settings, kDefaultPerformance);
+  const int checked = preset->CheckSettings(*settings, kKeepGoing | kAutomaticLevelOption);
+  if (checked == kRefused) return 1;
+  if (name) *name = preset_name(preset->id);
+  return host_result(filled == kCorrected ? filled : checked);
+}
+
+int check_settings(HostResourceCallback get_rc, OutVideoSettings* settings, u32 options) {
+  if (!settings) {
+    error_printer(get_rc)("No settings were given.");
+    return 1;
+  }
+  settings->video_type = legacy_video_type_to_preset_id(settings->video_type);
+  const HostPtr<Presets> preset = create_preset(get_rc, settings->video_type, false);
+  if (!preset) {
+    error_printer(get_rc)("Failed to create validator instance.");
+    return 1;
+  }
+  snap_frame_rate(*settings);
+  return host_result(preset->CheckSettings(*settings, options));
+}
+
+void set_performance(OutVideoSettings* settings, i32 level) {
+  if (!settings) return;
+  settings->video_type = legacy_video_type_to_preset_id(settings->video_type);
+  const HostPtr<Presets> preset = create_preset(nullptr, settings->video_type, false);
+  if (!preset) return;
+  apply_performance_level(*settings, level);
+  preset->CheckSettings(*settings, kKeepGoing | kAutomaticLevelOption);
+}
+
+void merge_settings_update(const EncSettings& update, EncSettings& current) {
+  auto take = [&](auto first, auto last) {
+    const char* from = reinterpret_cast<const char*>(&(update.*first));
+    const char* end = reinterpret_cast<const char*>(&(update.*last)) + sizeof(update.*last);
+    char* to = reinterpret_cast<char*>(&(current.*first));
+    std::memcpy(to, from, static_cast<size_t>(end - from));
+  };
+  auto take_one = [&](auto member) { take(member, member); };
+
+  take_one(&EncSettings::EntropyMode);
+  take(&EncSettings::RCMode, &EncSettings::QuantB);
+  take(&EncSettings::QuantMin, &EncSettings::VBVPreview);
+  take(&EncSettings::MaskingStrengthLuma, &EncSettings::MaskingExtra);
+  take(&EncSettings::SubPelMode, &EncSettings::AdaptiveStrength);
+  take(&EncSettings::RDOMode, &EncSettings::Lambda);
+  take(&EncSettings::VUIFlags, &EncSettings::VideoFullRange);
+  take(&EncSettings::PixelRangeConversion, &EncSettings::DeinterlaceSource);
+  take(&EncSettings::PicNumOffset, &EncSettings::PulldownPicNumOffset);
+  take_one(&EncSettings::NonIntegerRate);
+}
+
+}  // namespace h264

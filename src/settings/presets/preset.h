@@ -1,0 +1,131 @@
+// The frame that every preset is built in. A preset is one id of OutVideoSettings::video_type: it knows its
+// defaults and its restrictions. A class serves one or more ids and brings
+//   - tables: its formats (ValidCombination), the values it writes (PresetValue), the fields it pins
+//   (PresetRule);
+//   - hooks: the virtual functions below, each for one thing in which presets differ.
+// The order of the steps is fixed, in FillDefaults and CheckSettings. catalogue.cpp says which class serves
+// an id.
+//
+// An object lives for one exported call: fill, check, gone.
+#pragma once
+
+#include <span>
+
+#include "settings/checks.h"
+#include "settings/enc_settings.h"
+
+namespace h264 {
+
+// Results of the operations below.
+inline constexpr int kAccepted = 0;
+inline constexpr int kRefused = 1;
+inline constexpr int kCorrected = -3;
+
+// The format that a host asks for. Zero sizes, structure -1 and rate 0 ask for the preset's own.
+struct FormatRequest {
+  i32 width = 0;
+  i32 height = 0;
+  i32 structure = 0;     // as OutVideoSettings::interlace_mode
+  i32 rate = 0;          // frames per second x 100, rounded down: 2997 for 30000/1001
+  bool filling = false;  // asked by FillDefaults, not by CheckSettings
+};
+
+// One legal format of a preset that allows only a list of them, and what goes with it. The coded picture is
+// the size rounded up to whole macroblocks; the rest is cropped on the right and at the bottom.
+struct ValidCombination {
+  i32 width, height, structure, rate;
+  i32 profile = 0;  // profile_id
+  i32 level = 100;
+  i32 search_range = 0;
+  i32 bit_rate = 0, max_bit_rate = 0, bit_rate_scale = 0;
+  i32 cpb_size = 0, cpb_size_scale = 0;  // bits
+  i32 picture_bytes = 0;                 // intra formats: the size of every coded picture
+  i32 sar_width = 0, sar_height = 0;
+  i32 gop_length = 0;
+};
+
+// What the general defaults start from.
+struct CodingDefaults {
+  i32 profile;  // profile_id
+  i32 level = 100;
+  i32 search_range;
+  i32 references;
+  PublicRateMode rate_mode;
+  i32 bit_rate;
+  i32 max_bit_rate;
+};
+
+// A field that a preset pins to one value.
+struct PresetRule {
+  SettingsField field;
+  i32 value;
+  int message;  // the number printed when a host asked for something else
+};
+
+// A value that a preset writes over the general defaults.
+struct PresetValue {
+  SettingsField field;
+  i32 value;
+};
+
+class Presets : public SettingsCheck {
+ public:
+  using SettingsCheck::SettingsCheck;
+  virtual ~Presets() = default;
+  Presets(const Presets&) = delete;
+  Presets& operator=(const Presets&) = delete;
+
+  // Fills the whole record. Returns kAccepted, kCorrected when the format had to be changed, or kRefused; the
+  // record then holds zeroes and the preset's id.
+  int FillDefaults(OutVideoSettings& s, i32 width, i32 height, i32 structure, double frame_rate);
+
+  // Checks and corrects the record: the preset's own rules first, then those that hold for all.
+  int CheckSettings(OutVideoSettings& s, u32 options);
+
+ protected:
+  // ---- Hooks, in the order in which they run.
+
+  // Settles the format, mostly with one of the two checks below. Returns kAccepted, kCorrected or kRefused.
+  virtual int CheckPresetPrimary(FormatRequest& request) = 0;
+
+  // When filling; `s` holds the id and the timing.
+  virtual CodingDefaults Defaults(const OutVideoSettings& s, const FormatRequest& request) = 0;
+  // Writes the general defaults; overridden to write the preset's own over them.
+  virtual void ApplyProfileDefaults(OutVideoSettings& s, const CodingDefaults& d,
+                                    const FormatRequest& request);
+  virtual void SetupBitrateBuffers(OutVideoSettings& s, const CodingDefaults& d);
+
+  // When checking: the preset's rules. They report and correct; they never end the check.
+  virtual void CheckPresetRestrictions(OutVideoSettings&) {}
+
+  // ---- Tools for the hooks.
+
+  // For a free choice of formats: fills in what is missing and checks the limits of the encoder.
+  int CheckPrimaryFormat(FormatRequest& request, const FormatRequest& defaults);
+
+  // For a list of formats: takes the one nearest to the request. It is `combination()` from then on.
+  int CheckValidCombination(FormatRequest& request, std::span<const ValidCombination> table);
+  const ValidCombination& combination() const { return *combination_; }
+
+  static void Write(OutVideoSettings& s, std::span<const PresetValue> values) {
+    for (const PresetValue& v : values) v.field.set(s, v.value);
+  }
+
+  // Reports pinned fields that hold another value and sets them when the check corrects.
+  void CheckRules(OutVideoSettings& s, std::span<const PresetRule> rules);
+  void CheckRule(OutVideoSettings& s, const PresetRule& rule) { CheckRules(s, {&rule, 1}); }
+
+ private:
+  int CheckCommon(OutVideoSettings& s, u32 options);
+
+  const ValidCombination* combination_ = nullptr;
+};
+
+// The preset for an id, in the host's memory. Null, after a message, when there is none; while filling
+// defaults preset 0 takes the place of an unknown one.
+HostPtr<Presets> create_preset(HostResourceCallback get_rc, i32 id, bool defaults_mode);
+
+// Ids of an older numbering, which hosts may still use. Other values stay as they are.
+i32 legacy_video_type_to_preset_id(i32 video_type);
+
+}  // namespace h264

@@ -1,0 +1,345 @@
+// What all checks of the host's settings share.
+#include <algorithm>
+#include <cmath>
+#include <cstdarg>
+#include <cstdio>
+
+#include "settings/checks.h"
+#include "settings/levels.h"
+#include "settings/video_types.h"
+
+namespace h264 {
+namespace {
+
+void do_nothing(const char*, ...) {}
+
+void print(void (*printer)(const char*, ...), const char* format, va_list arguments) {
+  char text[1024];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  printer("%s", text);
+}
+
+constexpr const char* kPresetNames[kVideoTypes] = {
+    "H.264 Baseline Generic Preset",
+    "H.264 VideoCD video",
+    "H.264 Main Generic Preset",
+    "Reserved",
+    "H.264 D1 video",
+    "H.264 High Generic Preset",
+    "H.264 High 10 Generic Preset",
+    "H.264 High 422 Generic Preset",
+    "H.264 Blu-ray",
+    "H.264 Blu-ray HDMV",
+    "Reserved",
+    "H.264 HDV 720p video",
+    "H.264 HDV 1080i video",
+    "Reserved",
+    "H.264 AVCHD video",
+    "Reserved",
+    "H.264 1seg compatible video",
+    "H.264 Intra High 10 video",
+    "H.264 P2 Intra Class 50",
+    "H.264 P2 Intra Class 100",
+    "Reserved",
+    "Reserved",
+    "H.264 DivX video",
+    "Reserved",
+    "Reserved",
+    "H.264 3GP video",
+    "H.264 Silverlight video",
+    "H.264 DVB SDTV video",
+    "H.264 DVB HDTV video",
+    "Reserved",
+    "H.264 IPTV 480i",
+    "H.264 IPTV 720p",
+    "H.264 IPTV 1080i",
+    "H.264 RP2027 Intra Class 50",
+    "H.264 RP2027 Intra Class 100",
+    "Reserved",
+    "H.264 fMP4 PIFF video",
+    "H.264 fMP4 IIS Smooth Streaming video",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Redundant HD DVD & BD MV",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "H.264 RP2027 Intra Class 200",
+    "Reserved",
+    "Reserved",
+    "H.264 AVCHD 2.0 Progressive",
+    "H.264 DASH264",
+    "Reserved",
+    "H.264 Panasonic AVC-LongG 4:2:2 Class 50",
+    "H.264 Panasonic AVC-LongG 4:2:2 Class 25",
+    "H.264 Panasonic AVC-LongG 4:2:0 Class 12",
+    "H.264 Panasonic AVC-LongG 4:2:0 Class 6",
+    "H.264 P2 Intra Class 200",
+    "H.264 SONY XAVC LongGOP 4K for MP4 and MXF",
+    "H.264 SONY XAVC LongGOP HD for MP4",
+    "H.264 SONY XAVC LongGOP HD for MXF",
+    "H.264 SONY XAVC HD Intra VBR for MP4",
+    "H.264 SONY XAVC HD Intra CBG Class 50 for MXF",
+    "H.264 SONY XAVC HD Intra CBG Class 100 for MXF",
+    "H.264 SONY XAVC HD Intra CBG Class 200 for MXF",
+    "H.264 SONY XAVC 4K Intra CBG Class 100 for MXF",
+    "H.264 SONY XAVC 4K Intra CBG Class 300 for MXF",
+    "H.264 SONY XAVC 4K Intra CBG Class 480 for MXF",
+    "H.264 SONY XAVC 4K Intra VBR Class 100 for MXF",
+    "H.264 SONY XAVC 4K Intra VBR Class 300 for MXF",
+    "H.264 SONY XAVC 4K Intra VBR Class 480 for MXF",
+    "Old HLS 200 kb preset",
+    "Old HLS 400 kb preset",
+    "Old HLS 600 kb preset",
+    "Old HLS 1200 kb preset",
+    "Old HLS 3500 kb preset",
+    "Old HLS 5000 kb preset",
+    "Old HLS 6500 kb preset",
+    "Old HLS 8500 kb preset",
+    "H.264 Panasonic AVC-Intra 2K 4:2:2",
+    "H.264 Panasonic AVC-Intra 4K 4:2:2",
+    "H.264 Panasonic AVC-Intra HD 4:2:2",
+    "H.264 DASH 400kb",
+    "H.264 DASH 600kb",
+    "H.264 DASH 800kb",
+    "H.264 DASH 1200kb",
+    "H.264 DASH 1750kb",
+    "H.264 DASH 2400kb",
+    "H.264 DASH 3500kb",
+    "H.264 DASH 5300kb",
+    "H.264 DASH 8400kb",
+    "H.264 DASH 15 Mbit",
+    "H.264 DASH 20 Mbit",
+    "H.264 DASH 25 Mbit",
+    "HLS L1 200kb",
+    "HLS L2 400kb",
+    "HLS L3 800kb",
+    "HLS L4 1200kb",
+    "HLS L5 2200kb",
+    "HLS L6 3300kb",
+    "HLS L7 5000kb",
+    "HLS L8 6500kb",
+    "HLS L9 8600kb",
+    "Reserved",
+    "Reserved",
+    "Reserved",
+    "H.264 SONY XAVC LongGOP 4K 4:2:2",
+    "CableLabs SD",
+    "CableLabs HD1",
+    "CableLabs HD2",
+    "CableLabs HD3",
+};
+
+// Timing that gives a frame rate exactly.
+struct RateTiming {
+  i32 rate, time_scale, num_units_in_tick;
+};
+constexpr RateTiming kRateTimings[] = {
+    {399, 4000, 1001},     {400, 4, 1},           {499, 5000, 1001},   {500, 5, 1},
+    {1198, 12000, 1001},   {1199, 12000, 1001},   {1498, 15000, 1001}, {1499, 15000, 1001},
+    {1500, 15, 1},         {2397, 24000, 1001},   {2398, 24000, 1001}, {2400, 24, 1},
+    {2500, 25, 1},         {2997, 30000, 1001},   {3000, 30, 1},       {5000, 50, 1},
+    {5993, 60000, 1001},   {5994, 60000, 1001},   {6000, 60, 1},       {10000, 100, 1},
+    {11987, 120000, 1001}, {11988, 120000, 1001}, {20000, 200, 1},     {23976, 240000, 1001},
+};
+
+void set_timing(OutVideoSettings& s, i32 rate) {
+  for (const RateTiming& t : kRateTimings) {
+    if (t.rate != rate) continue;
+    s.time_scale = t.time_scale;
+    s.num_units_in_tick = t.num_units_in_tick;
+    return;
+  }
+  const double frame_rate = s.frame_rate;
+  s.time_scale = 27000000;
+  s.num_units_in_tick = frame_rate >= 1.0 ? static_cast<i32>(std::lround(27000000 / frame_rate))
+                                          : static_cast<i32>(i64{2700000000} / std::max(rate, 10));
+}
+
+i32 derive_video_format(i32 format, i32 rate, i32 height) {
+  if (format != -1) return format;
+  switch (rate) {
+    case 1499:
+    case 2397:
+    case 2398:
+    case 2997:
+    case 3000:
+    case 5993:
+    case 5994:
+    case 6000:
+    case 11987:
+    case 11988:
+    case 12000:
+      return 2;  // NTSC
+    case 2500:
+    case 5000:
+    case 10000:
+      return 1;  // PAL
+    default:
+      break;
+  }
+  if (height == 288 || height == 576) return 1;
+  return height == 240 || height == 480 ? 2 : 5;
+}
+
+}  // namespace
+
+SettingsCheck::SettingsCheck(HostResourceCallback get_rc, i32 preset_id) : id(preset_id) {
+  auto ask = [&](const char* name) {
+    const Printer printer = get_rc ? reinterpret_cast<Printer>(get_rc(name)) : nullptr;
+    return printer ? printer : do_nothing;
+  };
+  err_printf_ = ask("err_printf");
+  wrn_printf_ = ask("wrn_printf");
+  inf_printf_ = ask("inf_printf");
+}
+
+void SettingsCheck::Error(const char* format, ...) {
+  ++error_count;
+  va_list arguments;
+  va_start(arguments, format);
+  print(err_printf_, format, arguments);
+  va_end(arguments);
+}
+
+void SettingsCheck::Restriction(const char* format, ...) {
+  if (defaults_mode) return;
+  ++error_count;
+  va_list arguments;
+  va_start(arguments, format);
+  print(err_printf_, format, arguments);
+  va_end(arguments);
+}
+
+void SettingsCheck::Complaint(const char* format, ...) {
+  if (defaults_mode) return;
+  va_list arguments;
+  va_start(arguments, format);
+  print(err_printf_, format, arguments);
+  va_end(arguments);
+}
+
+void SettingsCheck::Warning(const char* format, ...) {
+  if (defaults_mode) return;
+  va_list arguments;
+  va_start(arguments, format);
+  print(wrn_printf_, format, arguments);
+  va_end(arguments);
+}
+
+void SettingsCheck::Info(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  print(inf_printf_, format, arguments);
+  va_end(arguments);
+}
+
+bool frame_rate_to_code(double frame_rate, i32& code) {
+  if (!(std::abs(frame_rate) <= 1000)) return false;
+  code = static_cast<i32>(std::floor(frame_rate * 100));
+  return true;
+}
+
+void SetFrameRate(OutVideoSettings& s, i32 rate, bool defaults_mode) {
+  const i32 current =
+      s.num_units_in_tick >= 1 ? static_cast<i32>(i64{100} * s.time_scale / s.num_units_in_tick) : 0;
+  if (current < 1 || current != rate) set_timing(s, rate);
+  s.frame_rate = static_cast<double>(s.time_scale) / s.num_units_in_tick;
+
+  const i32 rounded = static_cast<i32>(std::lround(100 * s.frame_rate));
+  s.video_format = derive_video_format(defaults_mode ? -1 : s.video_format, rounded, s.def_vertical_size);
+  if (defaults_mode)
+    s.non_integer_rate = s.video_format != 1;
+  else if (current % 100 == 0)
+    s.non_integer_rate = 0;
+}
+
+i32 cpb_bits(const OutVideoSettings& s) {
+  const i64 bits = s.vbv_buffer_units == 0 ? i64{8} * s.bit_rate_buffer_size : s.bit_rate_buffer_size;
+  return static_cast<i32>(std::clamp<i64>(bits, 0, INT32_MAX));
+}
+
+void set_cpb_bits(OutVideoSettings& s, i32 bits) {
+  s.bit_rate_buffer_size = s.vbv_buffer_units == 0 ? bits / 8 : bits;
+}
+
+i32 frame_size_in_mbs(const OutVideoSettings& s) {
+  return frame_size_in_mbs(s.def_horizontal_size, s.def_vertical_size, s.interlace_mode == 0);
+}
+
+const char* preset_name(i32 id) {
+  return id >= 0 && id < kVideoTypes ? kPresetNames[id] : "UNKNOWN video type";
+}
+
+const char* profile_name(i32 profile_id) {
+  switch (profile_id) {
+    case 1:
+      return "Main";
+    case 3:
+      return "High";
+    case 4:
+      return "High10";
+    case 5:
+      return "High422";
+    case 6:
+      return "High444";
+    default:
+      return "Baseline";
+  }
+}
+
+const char* picture_structure_name(i32 structure) {
+  switch (structure) {
+    case 0:
+      return "progressive";
+    case 1:
+      return "interlaced";
+    case 2:
+      return " mbaff";
+    default:
+      return " unrecognized picture structure";
+  }
+}
+
+const char* picture_structure_suffix(i32 structure) {
+  switch (structure) {
+    case 0:
+      return "p";
+    case 1:
+      return "i";
+    case 2:
+      return " mbaff";
+    default:
+      return " unrecognized picture structure";
+  }
+}
+
+}  // namespace h264
