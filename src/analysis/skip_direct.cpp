@@ -115,11 +115,8 @@ MotionEntry colocated_motion(const MbContext& ctx, int quarter_row, int quarter_
     if (ctx.field_mb && !field) {
       addr = pair + quarter_row;
     } else if (!ctx.field_mb && field) {
-      // The field nearer in output order; the bottom one when both are equally near (clause 8.4.1.2.1).
-      const bool top_nearer =
-          ctx.pps->bottom_field_pic_order_in_frame_present_flag && picture.poc > ctx.frame->poc;
       row = addr & 1;
-      addr = pair + (top_nearer ? 0 : 1);
+      addr = pair + ctx.colocated_bottom;
     }
   }
   const MotionEntry* e = &picture.motion[addr].motion[2 * row + quarter_column];
