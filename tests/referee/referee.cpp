@@ -114,12 +114,18 @@ void read_frames(const Bytes& file, Video& video) {
 }
 
 // The lines in which the decoder complains. Plain progress notes have no source ("[info] ..."); what the
-// decoder itself has to say, even as a note, is about damage. The writer's remark on deep samples is no news.
+// decoder itself has to say, even as a note, is about damage.
 std::string complaints(const std::string& messages) {
+  constexpr const char* kHarmless[] = {
+      "[yuv4mpegpipe",                       // the writer's remark on deep samples
+      "not enough frames to estimate rate",  // a raw stream with large pictures
+  };
   std::istringstream lines(messages);
   std::string found;
   for (std::string line; std::getline(lines, line);) {
-    if (line.rfind("[info]", 0) == 0 || line.rfind("[yuv4mpegpipe", 0) == 0) continue;
+    const auto in_line = [&](const char* text) { return line.find(text) != std::string::npos; };
+    if (line.rfind("[info]", 0) == 0 || std::any_of(std::begin(kHarmless), std::end(kHarmless), in_line))
+      continue;
     found += line + "\n";
   }
   return found;
@@ -130,10 +136,9 @@ Video decode(const File& stream) {
   // Strict decoding keeps pictures back until their order is certain, also when the stream doesn't say how
   // far they are reordered. Frames are numbered anew: the stream's timing must not drop or double any.
   const char* command =
-      "ffmpeg -nostdin -hide_banner -nostats -loglevel level+info -xerror -err_detect explode -flags "
-      "unaligned "
-      "-strict strict -f h264 -i pipe:0 -vf settb=1/25,setpts=N -fps_mode passthrough -strict -1 "
-      "-f yuv4mpegpipe pipe:1";
+      "ffmpeg -nostdin -hide_banner -nostats -loglevel level+info -xerror -err_detect explode "
+      "-flags unaligned -strict strict -f h264 -i pipe:0 "
+      "-vf settb=1/25,setpts=N -fps_mode passthrough -strict -1 -f yuv4mpegpipe pipe:1";
   const int status = run(command, stream, output, messages);
   Video video;
   if (status < 0) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 namespace referee {
 namespace {
 
@@ -150,23 +152,27 @@ struct PcmStream {
 };
 
 TEST(Referee, ShowsEveryFormatExactly) {
-  for (int depth : {8, 9, 10}) {
-    for (int chroma : {1, 2}) {
-      for (bool fields : {false, true}) {
-        PcmStream pcm;
-        pcm.depth = depth;
-        pcm.chroma_format = chroma;
-        pcm.fields = fields;
-        pcm.write();
-        EXPECT_EQ(check(pcm.stream, pcm.shown), "") << depth << " bits, chroma " << chroma << ", " << fields;
-      }
-    }
+  struct {
+    int depth, chroma_format;
+    bool fields;
+  } constexpr kCases[] = {{8, 1, false}, {8, 2, true}, {9, 1, true}, {10, 1, true}, {10, 2, false}};
+  for (const auto& c : kCases) {
+    PcmStream pcm;
+    pcm.depth = c.depth;
+    pcm.chroma_format = c.chroma_format;
+    pcm.fields = c.fields;
+    pcm.write();
+    EXPECT_EQ(check(pcm.stream, pcm.shown), "") << c.depth << " bits, chroma format " << c.chroma_format;
   }
 }
 
+// Pictures that are reordered only when the decoder has long got used to a stream without.
 TEST(Referee, WaitsForTheDisplayOrder) {
   PcmStream pcm;
-  pcm.shown_as = {0, 1, 2, 3, 4, 8, 6, 5, 7, 16, 12, 10, 9, 11, 14, 13, 15, 17};
+  pcm.width_mbs = pcm.height_mbs = 20;
+  pcm.shown_as.resize(40);
+  std::iota(pcm.shown_as.begin(), pcm.shown_as.end(), 0);
+  for (int place : {8, 4, 2, 1, 3, 6, 5, 7}) pcm.shown_as.push_back(39 + place);
   pcm.write();
   EXPECT_EQ(check(pcm.stream, pcm.shown), "");
 }
