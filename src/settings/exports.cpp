@@ -1,6 +1,9 @@
 #include "settings/exports.h"
 
+#include <span>
+
 #include "settings/convert.h"
+#include "settings/header_reader.h"
 #include "settings/performance.h"
 #include "settings/presets/preset.h"
 
@@ -62,6 +65,48 @@ void set_performance(OutVideoSettings* settings, i32 level) {
   if (!preset) return;
   apply_performance_level(*settings, level);
   preset->CheckSettings(*settings, kKeepGoing | kAutomaticLevelOption);
+}
+
+int configure_from_headers(HostResourceCallback get_rc, const u8* headers, size_t size,
+                           OutVideoSettings* settings) {
+  const Printer err_printf = error_printer(get_rc);
+  if (!headers || !size || !settings) {
+    err_printf("H.264/AVC Error: Invalid parameters.");
+    return 1;
+  }
+
+  // The first sequence parameter set and the first picture parameter set after it.
+  SpsValues sps{};
+  PpsRecord pps{};
+  bool has_pps = false;
+  for (std::span<const u8> stream(headers, size); !has_pps && !stream.empty();) {
+    const std::span<const u8> unit = next_nal_unit(stream);
+    if (unit.empty()) continue;
+    const int type = unit[0] & 31;
+    RbspReader reader(unit.subspan(1));
+    if (type == 7 && !sps.valid) {
+      if (!parse_sps(reader, sps)) return 1;
+    } else if (type == 8 && sps.valid) {
+      if (!parse_pps(reader, sps, pps)) return 1;
+      has_pps = true;
+    }
+  }
+  if (!has_pps) {
+    err_printf(sps.valid ? "H.264/AVC Error: PPS wasn't read."
+                         : "H.264/AVC Error: SPS and PPS weren't read.");
+    return 1;
+  }
+
+  BasicParams basic;
+  if (!derive_basic_params(sps, basic, err_printf)) return 1;
+  constexpr i32 kPresets[] = {0, 2, 7, 5, 6, 7};  // the generic presets, by profile_id
+  OutVideoSettings s{};
+  if (default_settings(kPresets[basic.profile_id], basic.width, basic.height, basic.frame_rate,
+                       basic.interlace_mode, get_rc, &s, nullptr) == 1)
+    return 1;
+  if (!apply_sps_to_settings(sps, s, err_printf) || !apply_pps_to_settings(pps, s, err_printf)) return 1;
+  *settings = s;
+  return 0;
 }
 
 void merge_settings_update(const EncSettings& update, EncSettings& current) {

@@ -15,6 +15,10 @@ int check_settings(HostResourceCallback get_rc, OutVideoSettings* settings, u32 
 
 void set_performance(OutVideoSettings* settings, i32 level);
 
+// The settings that belong to the parameter sets in a byte stream.
+int configure_from_headers(HostResourceCallback get_rc, const u8* headers, size_t size,
+                           OutVideoSettings* settings);
+
 // Takes over from `update` what can change while a session runs; the rest stays.
 void merge_settings_update(const EncSettings& update, EncSettings& current);
 
