@@ -1,11 +1,11 @@
-#include "kernels/tier/tables.h"
+#include "kernels/tier/lanes_tables.h"
 #include "kernels/tier_tables.h"
 
 namespace h264 {
 
 const TierTables& tier_tables_sse2() {
-  static constexpr TierTables kTables = {plain_table<u8, 8>(),        plain_table<u16, 9>(),
-                                         plain_table<u16, 10>(),      plain_intra_table<u8, 8>(),
+  static constexpr TierTables kTables = {lanes_table<u8, 8>(),        lanes_table<u16, 9>(),
+                                         lanes_table<u16, 10>(),      plain_intra_table<u8, 8>(),
                                          plain_intra_table<u16, 9>(), plain_intra_table<u16, 10>()};
   return kTables;
 }

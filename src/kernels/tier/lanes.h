@@ -1,0 +1,176 @@
+// Vectors of 16-bit and 32-bit lanes for the tiers that have them, as far as the kernels need.
+//
+// The kernels are written once for any vector: I16x8 exists in every tier, I16x16 where registers are wide
+// enough, and Lanes<Width> is the wider one that fits a row. Sums wrap unless their name says otherwise.
+// Interleaving and packing work within each 128 bits, so an I16x16 behaves as two I16x8 side by side, and
+// packing puts back in order what interleaving took apart.
+#pragma once
+
+#include <immintrin.h>
+
+#include "kernels/tier/samples.h"
+
+namespace h264 {
+namespace {
+
+struct I32x4 {
+  __m128i v;
+
+  static I32x4 splat(int x) { return {_mm_set1_epi32(x)}; }
+  friend I32x4 operator+(I32x4 a, I32x4 b) { return {_mm_add_epi32(a.v, b.v)}; }
+  friend I32x4 operator-(I32x4 a, I32x4 b) { return {_mm_sub_epi32(a.v, b.v)}; }
+  friend I32x4 operator>>(I32x4 a, int bits) { return {_mm_sra_epi32(a.v, _mm_cvtsi32_si128(bits))}; }
+};
+
+inline u32 total(I32x4 a) {
+  const __m128i pairs = _mm_add_epi32(a.v, _mm_shuffle_epi32(a.v, 0x4E));
+  return static_cast<u32>(_mm_cvtsi128_si32(_mm_add_epi32(pairs, _mm_shuffle_epi32(pairs, 0xB1))));
+}
+
+struct I16x8 {
+  using Wide = I32x4;
+  static constexpr int kLanes = 8;
+  __m128i v;
+
+  static I16x8 splat(int x) { return {_mm_set1_epi16(static_cast<i16>(x))}; }
+  // Two values that take turns.
+  static I16x8 splat(int even, int odd) { return {_mm_set1_epi32((odd * 65536) | (even & 0xFFFF))}; }
+
+  static I16x8 widen(__m128i bytes) {
+#ifdef __SSE4_1__
+    return {_mm_cvtepu8_epi16(bytes)};
+#else
+    return {_mm_unpacklo_epi8(bytes, _mm_setzero_si128())};
+#endif
+  }
+  static I16x8 load(const u8* p) { return widen(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p))); }
+  static I16x8 load(const u16* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
+  static I16x8 load(const i16* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
+  // Four samples of each of two rows.
+  static I16x8 load(const u8* a, const u8* b) {
+    return widen(_mm_unpacklo_epi32(_mm_loadu_si32(a), _mm_loadu_si32(b)));
+  }
+  static I16x8 load(const u16* a, const u16* b) {
+    return {_mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(a)),
+                               _mm_loadl_epi64(reinterpret_cast<const __m128i*>(b)))};
+  }
+
+  // Stores clip to what the destination can hold.
+  void store(u8* p) const { _mm_storel_epi64(reinterpret_cast<__m128i*>(p), _mm_packus_epi16(v, v)); }
+  void store(u16* p) const { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), v); }
+  void store(i16* p) const { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), v); }
+  void store(u8* a, u8* b) const {
+    const __m128i bytes = _mm_packus_epi16(v, v);
+    _mm_storeu_si32(a, bytes);
+    _mm_storeu_si32(b, _mm_srli_si128(bytes, 4));
+  }
+  void store(u16* a, u16* b) const {
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(a), v);
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(b), _mm_unpackhi_epi64(v, v));
+  }
+
+  friend I16x8 operator+(I16x8 a, I16x8 b) { return {_mm_add_epi16(a.v, b.v)}; }
+  friend I16x8 operator-(I16x8 a, I16x8 b) { return {_mm_sub_epi16(a.v, b.v)}; }
+  friend I16x8 operator*(I16x8 a, I16x8 b) { return {_mm_mullo_epi16(a.v, b.v)}; }
+  friend I16x8 operator<<(I16x8 a, int bits) { return {_mm_sll_epi16(a.v, _mm_cvtsi32_si128(bits))}; }
+  friend I16x8 operator>>(I16x8 a, int bits) { return {_mm_sra_epi16(a.v, _mm_cvtsi32_si128(bits))}; }
+  friend I16x8 shift_unsigned(I16x8 a, int bits) { return {_mm_srl_epi16(a.v, _mm_cvtsi32_si128(bits))}; }
+  friend I16x8 add_saturated(I16x8 a, I16x8 b) { return {_mm_adds_epi16(a.v, b.v)}; }
+  friend I16x8 subtract_saturated(I16x8 a, I16x8 b) { return {_mm_subs_epi16(a.v, b.v)}; }
+  friend I16x8 smaller(I16x8 a, I16x8 b) { return {_mm_min_epi16(a.v, b.v)}; }
+  friend I16x8 larger(I16x8 a, I16x8 b) { return {_mm_max_epi16(a.v, b.v)}; }
+  friend I16x8 rounded_average(I16x8 a, I16x8 b) { return {_mm_avg_epu16(a.v, b.v)}; }
+  friend I16x8 magnitude(I16x8 a) {
+#ifdef __SSSE3__
+    return {_mm_abs_epi16(a.v)};
+#else
+    return {_mm_max_epi16(a.v, _mm_sub_epi16(_mm_setzero_si128(), a.v))};
+#endif
+  }
+
+  friend I16x8 interleave_low(I16x8 a, I16x8 b) { return {_mm_unpacklo_epi16(a.v, b.v)}; }
+  friend I16x8 interleave_high(I16x8 a, I16x8 b) { return {_mm_unpackhi_epi16(a.v, b.v)}; }
+  friend I16x8 interleave_low32(I16x8 a, I16x8 b) { return {_mm_unpacklo_epi32(a.v, b.v)}; }
+  friend I16x8 interleave_high32(I16x8 a, I16x8 b) { return {_mm_unpackhi_epi32(a.v, b.v)}; }
+  friend I16x8 interleave_low64(I16x8 a, I16x8 b) { return {_mm_unpacklo_epi64(a.v, b.v)}; }
+  friend I16x8 interleave_high64(I16x8 a, I16x8 b) { return {_mm_unpackhi_epi64(a.v, b.v)}; }
+
+  // Products of the lanes, added in pairs.
+  friend I32x4 multiply_add(I16x8 a, I16x8 b) { return {_mm_madd_epi16(a.v, b.v)}; }
+};
+
+inline I16x8 pack(I32x4 low, I32x4 high) { return {_mm_packs_epi32(low.v, high.v)}; }
+
+#ifdef __AVX2__
+
+struct I32x8 {
+  __m256i v;
+
+  static I32x8 splat(int x) { return {_mm256_set1_epi32(x)}; }
+  friend I32x8 operator+(I32x8 a, I32x8 b) { return {_mm256_add_epi32(a.v, b.v)}; }
+  friend I32x8 operator>>(I32x8 a, int bits) { return {_mm256_sra_epi32(a.v, _mm_cvtsi32_si128(bits))}; }
+};
+
+inline u32 total(I32x8 a) {
+  return total(I32x4{_mm_add_epi32(_mm256_castsi256_si128(a.v), _mm256_extracti128_si256(a.v, 1))});
+}
+
+struct I16x16 {
+  using Wide = I32x8;
+  static constexpr int kLanes = 16;
+  __m256i v;
+
+  static I16x16 splat(int x) { return {_mm256_set1_epi16(static_cast<i16>(x))}; }
+  static I16x16 splat(int even, int odd) { return {_mm256_set1_epi32((odd * 65536) | (even & 0xFFFF))}; }
+
+  static I16x16 load(const u8* p) {
+    return {_mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p)))};
+  }
+  static I16x16 load(const u16* p) { return {_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p))}; }
+
+  void store(u8* p) const {
+    const __m256i bytes = _mm256_permute4x64_epi64(_mm256_packus_epi16(v, v), 0x08);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(p), _mm256_castsi256_si128(bytes));
+  }
+  void store(u16* p) const { _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), v); }
+
+  friend I16x16 operator+(I16x16 a, I16x16 b) { return {_mm256_add_epi16(a.v, b.v)}; }
+  friend I16x16 operator-(I16x16 a, I16x16 b) { return {_mm256_sub_epi16(a.v, b.v)}; }
+  friend I16x16 operator*(I16x16 a, I16x16 b) { return {_mm256_mullo_epi16(a.v, b.v)}; }
+  friend I16x16 operator<<(I16x16 a, int bits) { return {_mm256_sll_epi16(a.v, _mm_cvtsi32_si128(bits))}; }
+  friend I16x16 operator>>(I16x16 a, int bits) { return {_mm256_sra_epi16(a.v, _mm_cvtsi32_si128(bits))}; }
+  friend I16x16 add_saturated(I16x16 a, I16x16 b) { return {_mm256_adds_epi16(a.v, b.v)}; }
+  friend I16x16 subtract_saturated(I16x16 a, I16x16 b) { return {_mm256_subs_epi16(a.v, b.v)}; }
+  friend I16x16 smaller(I16x16 a, I16x16 b) { return {_mm256_min_epi16(a.v, b.v)}; }
+  friend I16x16 larger(I16x16 a, I16x16 b) { return {_mm256_max_epi16(a.v, b.v)}; }
+  friend I16x16 magnitude(I16x16 a) { return {_mm256_abs_epi16(a.v)}; }
+
+  friend I16x16 interleave_low(I16x16 a, I16x16 b) { return {_mm256_unpacklo_epi16(a.v, b.v)}; }
+  friend I16x16 interleave_high(I16x16 a, I16x16 b) { return {_mm256_unpackhi_epi16(a.v, b.v)}; }
+  friend I16x16 interleave_low32(I16x16 a, I16x16 b) { return {_mm256_unpacklo_epi32(a.v, b.v)}; }
+  friend I16x16 interleave_high32(I16x16 a, I16x16 b) { return {_mm256_unpackhi_epi32(a.v, b.v)}; }
+  friend I16x16 interleave_low64(I16x16 a, I16x16 b) { return {_mm256_unpacklo_epi64(a.v, b.v)}; }
+  friend I16x16 interleave_high64(I16x16 a, I16x16 b) { return {_mm256_unpackhi_epi64(a.v, b.v)}; }
+
+  friend I32x8 multiply_add(I16x16 a, I16x16 b) { return {_mm256_madd_epi16(a.v, b.v)}; }
+};
+
+inline I16x16 pack(I32x8 low, I32x8 high) { return {_mm256_packs_epi32(low.v, high.v)}; }
+
+template <int Width>
+using Lanes = std::conditional_t<(Width >= 16), I16x16, I16x8>;
+
+#else
+
+template <int Width>
+using Lanes = I16x8;
+
+#endif
+
+template <int Depth, class V>
+inline V clip_lanes(V v) {
+  return smaller(larger(v, V::splat(0)), V::splat(kMaxPel<Depth>));
+}
+
+}  // namespace
+}  // namespace h264
