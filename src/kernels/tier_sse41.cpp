@@ -5,8 +5,8 @@ namespace h264 {
 
 const TierTables& tier_tables_sse41() {
   static constexpr TierTables kTables = {lanes_table<u8, 8>(),        lanes_table<u16, 9>(),
-                                         lanes_table<u16, 10>(),      plain_intra_table<u8, 8>(),
-                                         plain_intra_table<u16, 9>(), plain_intra_table<u16, 10>()};
+                                         lanes_table<u16, 10>(),      lanes_intra_table<u8, 8>(),
+                                         lanes_intra_table<u16, 9>(), lanes_intra_table<u16, 10>()};
   return kTables;
 }
 

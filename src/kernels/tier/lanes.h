@@ -17,10 +17,14 @@ struct I32x4 {
   __m128i v;
 
   static I32x4 splat(int x) { return {_mm_set1_epi32(x)}; }
+  void store(i32* p) const { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), v); }
   friend I32x4 operator+(I32x4 a, I32x4 b) { return {_mm_add_epi32(a.v, b.v)}; }
   friend I32x4 operator-(I32x4 a, I32x4 b) { return {_mm_sub_epi32(a.v, b.v)}; }
+  friend I32x4 operator<<(I32x4 a, int bits) { return {_mm_sll_epi32(a.v, _mm_cvtsi32_si128(bits))}; }
   friend I32x4 operator>>(I32x4 a, int bits) { return {_mm_sra_epi32(a.v, _mm_cvtsi32_si128(bits))}; }
 };
+
+inline I32x4 swap_neighbours(I32x4 a) { return {_mm_shuffle_epi32(a.v, 0xB1)}; }
 
 inline u32 total(I32x4 a) {
   const __m128i pairs = _mm_add_epi32(a.v, _mm_shuffle_epi32(a.v, 0x4E));
@@ -95,11 +99,34 @@ struct I16x8 {
   friend I16x8 interleave_low64(I16x8 a, I16x8 b) { return {_mm_unpacklo_epi64(a.v, b.v)}; }
   friend I16x8 interleave_high64(I16x8 a, I16x8 b) { return {_mm_unpackhi_epi64(a.v, b.v)}; }
 
+  // The upper half of each product, both factors without a sign.
+  friend I16x8 multiply_high(I16x8 a, I16x8 b) { return {_mm_mulhi_epu16(a.v, b.v)}; }
   // Products of the lanes, added in pairs.
   friend I32x4 multiply_add(I16x8 a, I16x8 b) { return {_mm_madd_epi16(a.v, b.v)}; }
 };
 
 inline I16x8 pack(I32x4 low, I32x4 high) { return {_mm_packs_epi32(low.v, high.v)}; }
+
+// The lanes with their sign, in 32 bits.
+inline I32x4 widen_low(I16x8 a) { return I32x4{_mm_unpacklo_epi16(a.v, a.v)} >> 16; }
+inline I32x4 widen_high(I16x8 a) { return I32x4{_mm_unpackhi_epi16(a.v, a.v)} >> 16; }
+
+inline void transpose(I16x8 (&r)[8]) {
+  I16x8 t[8];
+  for (int i = 0; i < 4; ++i) {
+    t[2 * i] = interleave_low(r[i], r[i + 4]);
+    t[2 * i + 1] = interleave_high(r[i], r[i + 4]);
+  }
+  for (int i = 0; i < 4; ++i) {
+    r[2 * i] = interleave_low(t[i], t[i + 4]);
+    r[2 * i + 1] = interleave_high(t[i], t[i + 4]);
+  }
+  for (int i = 0; i < 4; ++i) {
+    t[2 * i] = interleave_low(r[i], r[i + 4]);
+    t[2 * i + 1] = interleave_high(r[i], r[i + 4]);
+  }
+  for (int i = 0; i < 8; ++i) r[i] = t[i];
+}
 
 #ifdef __AVX2__
 
@@ -108,8 +135,11 @@ struct I32x8 {
 
   static I32x8 splat(int x) { return {_mm256_set1_epi32(x)}; }
   friend I32x8 operator+(I32x8 a, I32x8 b) { return {_mm256_add_epi32(a.v, b.v)}; }
+  friend I32x8 operator<<(I32x8 a, int bits) { return {_mm256_sll_epi32(a.v, _mm_cvtsi32_si128(bits))}; }
   friend I32x8 operator>>(I32x8 a, int bits) { return {_mm256_sra_epi32(a.v, _mm_cvtsi32_si128(bits))}; }
 };
+
+inline I32x8 swap_neighbours(I32x8 a) { return {_mm256_shuffle_epi32(a.v, 0xB1)}; }
 
 inline u32 total(I32x8 a) {
   return total(I32x4{_mm_add_epi32(_mm256_castsi256_si128(a.v), _mm256_extracti128_si256(a.v, 1))});

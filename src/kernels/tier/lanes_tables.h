@@ -4,6 +4,8 @@
 #include "kernels/tier/blocks_lanes.h"
 #include "kernels/tier/distortion_lanes.h"
 #include "kernels/tier/interpolation_lanes.h"
+#include "kernels/tier/intra_lanes.h"
+#include "kernels/tier/statistics_lanes.h"
 #include "kernels/tier/tables.h"
 
 namespace h264 {
@@ -30,6 +32,9 @@ constexpr KernelTable<Pel> lanes_table() {
   t.sad_s16[1] = sad_s16_lanes<Pel, 8, 16>;
   t.sad_s16[2] = sad_s16_lanes<Pel, 16, 8>;
   t.sad_s16[3] = sad_16x16_s16_parts_lanes;
+  t.mad_16x16[0] = mad_16x16_by4_lanes<Pel>;
+  t.fdct_8x8 = fdct_8x8_lanes;
+  t.residual_8x8_cost = residual_8x8_cost_lanes<Pel>;
   t.luma_qpel[1][1] = luma_qpel_8_lanes<Pel, Depth, Qpel::AC>;
   t.luma_qpel[1][2] = luma_qpel_8_lanes<Pel, Depth, Qpel::B>;
   t.luma_qpel[1][3] = luma_qpel_8_lanes<Pel, Depth, Qpel::DN>;
@@ -45,6 +50,25 @@ constexpr KernelTable<Pel> lanes_table() {
   set_weights<Pel, Depth, 4>(t);
   set_weights<Pel, Depth, 8>(t);
   set_weights<Pel, Depth, 16>(t);
+  return t;
+}
+
+template <class Pel, int Depth>
+constexpr KernelTableIntra<Pel> lanes_intra_table() {
+  KernelTableIntra<Pel> t = plain_intra_table<Pel, Depth>();
+#ifdef __SSSE3__
+  if constexpr (sizeof(Pel) == 1) {
+    t.begin = intra4x4_begin_lanes;
+    t.sad[kIntraVertical] = intra4x4_sad_lanes<kIntraVertical>;
+    t.sad[kIntraHorizontal] = intra4x4_sad_lanes<kIntraHorizontal>;
+    t.sad[kIntraDiagDownLeft] = intra4x4_sad_lanes<kIntraDiagDownLeft>;
+    t.sad[kIntraDiagDownRight] = intra4x4_sad_lanes<kIntraDiagDownRight>;
+    t.sad[kIntraVerticalRight] = intra4x4_sad_lanes<kIntraVerticalRight>;
+    t.sad[kIntraHorizontalDown] = intra4x4_sad_lanes<kIntraHorizontalDown>;
+    t.sad[kIntraVerticalLeft] = intra4x4_sad_lanes<kIntraVerticalLeft>;
+    t.sad[kIntraHorizontalUp] = intra4x4_sad_lanes<kIntraHorizontalUp>;
+  }
+#endif
   return t;
 }
 

@@ -6,31 +6,37 @@
 namespace h264 {
 namespace {
 
-// One dimension of the forward transform, from eight values `step` apart to eight values `step` apart.
+// One dimension of the forward transform, of numbers or of vectors.
+template <class T>
+inline void forward8(T (&x)[8]) {
+  const T s07 = x[0] + x[7], s16 = x[1] + x[6], s25 = x[2] + x[5], s34 = x[3] + x[4];
+  const T d07 = x[0] - x[7], d16 = x[1] - x[6], d25 = x[2] - x[5], d34 = x[3] - x[4];
+  const T a0 = s07 + s34, a1 = s16 + s25, a2 = s07 - s34, a3 = s16 - s25;
+  const T a4 = d16 + d25 + d07 + (d07 >> 1), a5 = d07 - d34 - d25 - (d25 >> 1);
+  const T a6 = d07 + d34 - d16 - (d16 >> 1), a7 = d16 - d25 + d34 + (d34 >> 1);
+  x[0] = a0 + a1;
+  x[1] = a4 + (a7 >> 2);
+  x[2] = a2 + (a3 >> 1);
+  x[3] = a5 + (a6 >> 2);
+  x[4] = a0 - a1;
+  x[5] = a6 - (a5 >> 2);
+  x[6] = (a2 >> 1) - a3;
+  x[7] = (a4 >> 2) - a7;
+}
+
 template <class In, class Out>
-inline void forward8(const In* x, Out* y, int step) {
-  const int s07 = x[0] + x[7 * step], s16 = x[step] + x[6 * step];
-  const int s25 = x[2 * step] + x[5 * step], s34 = x[3 * step] + x[4 * step];
-  const int d07 = x[0] - x[7 * step], d16 = x[step] - x[6 * step];
-  const int d25 = x[2 * step] - x[5 * step], d34 = x[3 * step] - x[4 * step];
-  const int a0 = s07 + s34, a1 = s16 + s25, a2 = s07 - s34, a3 = s16 - s25;
-  const int a4 = d16 + d25 + d07 + (d07 >> 1), a5 = d07 - d34 - d25 - (d25 >> 1);
-  const int a6 = d07 + d34 - d16 - (d16 >> 1), a7 = d16 - d25 + d34 + (d34 >> 1);
-  y[0] = static_cast<Out>(a0 + a1);
-  y[step] = static_cast<Out>(a4 + (a7 >> 2));
-  y[2 * step] = static_cast<Out>(a2 + (a3 >> 1));
-  y[3 * step] = static_cast<Out>(a5 + (a6 >> 2));
-  y[4 * step] = static_cast<Out>(a0 - a1);
-  y[5 * step] = static_cast<Out>(a6 - (a5 >> 2));
-  y[6 * step] = static_cast<Out>((a2 >> 1) - a3);
-  y[7 * step] = static_cast<Out>((a4 >> 2) - a7);
+inline void forward_line(const In* src, Out* dst, int step) {
+  int v[8];
+  for (int i = 0; i < 8; ++i) v[i] = src[i * step];
+  forward8(v);
+  for (int i = 0; i < 8; ++i) dst[i * step] = static_cast<Out>(v[i]);
 }
 
 // Rows first: the shifts drop bits, so the other order gives other coefficients.
 template <class Coef>
 void fdct_8x8(const i16* src, Coef* dst) {
-  for (int y = 0; y < 64; y += 8) forward8(src + y, dst + y, 1);
-  for (int x = 0; x < 8; ++x) forward8(dst + x, dst + x, 8);
+  for (int y = 0; y < 64; y += 8) forward_line(src + y, dst + y, 1);
+  for (int x = 0; x < 8; ++x) forward_line(dst + x, dst + x, 8);
 }
 
 // One dimension of the inverse transform (clause 8.5.13).
@@ -62,46 +68,47 @@ void idct_8x8(i16* dst, const Coef* src) {
   for (int i = 0; i < 64; ++i) dst[i] = static_cast<i16>((v[i] + 32) >> 6);
 }
 
-// The sum and the difference of a pair as the cost of wide samples takes them in the second dimension:
-// 16 bits that saturate. Large flat residuals thus cost a little less than exact sums would make them.
-struct SaturatingPair {
-  static constexpr int saturate(int v) { return smaller(larger(v, -32768), 32767); }
-  static void combine(int& a, int& b) {
-    const int difference = saturate(a - b);
-    a = saturate(saturate(2 * b) + difference);
-    b = difference;
-  }
-};
+inline int add_saturated(int a, int b) { return smaller(larger(a + b, -32768), 32767); }
+inline int subtract_saturated(int a, int b) { return smaller(larger(a - b, -32768), 32767); }
 
-struct ExactPair {
-  static void combine(int& a, int& b) {
-    const int difference = a - b;
-    a += b;
-    b = difference;
-  }
-};
+// The sum and the difference of a pair. Samples above 8 bits take their second dimension in 16 bits that
+// saturate, so that large flat residuals cost a little less than exact sums would make them.
+template <bool Saturate, class T>
+inline void combine(T& a, T& b) {
+  const T difference = Saturate ? subtract_saturated(a, b) : a - b;
+  a = Saturate ? add_saturated(add_saturated(b, b), difference) : a + b;
+  b = difference;
+}
 
-// Eight-point Hadamard transform in natural order, in place, of values `step` apart.
-template <class Pair>
-inline void hadamard8(int* v, int step) {
-  for (int distance = 4; distance > 0; distance >>= 1) {
-    for (int i = 0; i < 8; ++i) {
-      if ((i & distance) == 0) Pair::combine(v[i * step], v[(i + distance) * step]);
-    }
+// Eight-point Hadamard transform in natural order, of numbers or of vectors.
+template <bool Saturate, class T>
+inline void hadamard8(T (&v)[8]) {
+  for (int i = 0; i < 4; ++i) combine<Saturate>(v[i], v[i + 4]);
+  for (int i = 0; i < 8; i += 4) {
+    combine<Saturate>(v[i], v[i + 2]);
+    combine<Saturate>(v[i + 1], v[i + 3]);
   }
+  for (int i = 0; i < 8; i += 2) combine<Saturate>(v[i], v[i + 1]);
+}
+
+template <bool Saturate>
+inline void hadamard_line(int* line, int step) {
+  int v[8];
+  for (int i = 0; i < 8; ++i) v[i] = line[i * step];
+  hadamard8<Saturate>(v);
+  for (int i = 0; i < 8; ++i) line[i * step] = v[i];
 }
 
 // Estimated bits of an 8x8 residual: Hadamard coefficients, weighted, scaled to about 1/25 and counted as
 // two bits for each significant digit.
 template <class Pel>
 int residual_8x8_cost(const Pel* src, const Pel* pred, int ss, int ps, const u16 weights[64]) {
-  using ColumnPair = std::conditional_t<sizeof(Pel) == 1, ExactPair, SaturatingPair>;
   int v[64];
   for (int y = 0; y < 8; ++y) {
     for (int x = 0; x < 8; ++x) v[8 * y + x] = src[y * ss + x] - pred[y * ps + x];
   }
-  for (int y = 0; y < 64; y += 8) hadamard8<ExactPair>(v + y, 1);
-  for (int x = 0; x < 8; ++x) hadamard8<ColumnPair>(v + x, 8);
+  for (int y = 0; y < 64; y += 8) hadamard_line<false>(v + y, 1);
+  for (int x = 0; x < 8; ++x) hadamard_line<(sizeof(Pel) > 1)>(v + x, 8);
 
   int bits = 0;
   for (int i = 0; i < 64; ++i) {

@@ -1,0 +1,86 @@
+// Activity, the 8x8 transform and the residual's cost on vectors.
+#pragma once
+
+#include "kernels/tier/lanes.h"
+#include "kernels/tier/transform8x8.h"
+
+namespace h264 {
+namespace {
+
+template <class Pel>
+u32 mad_16x16_by4_lanes(const Pel* block) {
+  using V = Lanes<16>;
+  const V one = V::splat(1);
+  V sum = V::splat(0);
+  for (int top = 0; top < 256; top += 64) {
+    for (int x = top; x < top + 16; x += V::kLanes) {
+      const V r0 = V::load(block + x), r1 = V::load(block + x + 16);
+      const V r2 = V::load(block + x + 32), r3 = V::load(block + x + 48);
+      const auto pairs = multiply_add(r0 + r1 + r2 + r3, one);
+      const auto mean = (pairs + swap_neighbours(pairs)) >> 4;  // in every second lane
+      const V means{(mean + (mean << 16)).v};
+      sum =
+          sum + magnitude(r0 - means) + magnitude(r1 - means) + magnitude(r2 - means) + magnitude(r3 - means);
+    }
+  }
+  return total(multiply_add(sum, one));
+}
+
+// Rows of the transformed rows of src, one vector each. Inputs stay below 4096.
+inline void forward_rows(const i16* src, I16x8 (&v)[8]) {
+  for (int i = 0; i < 8; ++i) v[i] = I16x8::load(src + 8 * i);
+  transpose(v);
+  forward8(v);
+  transpose(v);
+}
+
+inline void fdct_8x8_lanes(const i16* src, i16* dst) {
+  I16x8 v[8];
+  forward_rows(src, v);
+  forward8(v);
+  for (int i = 0; i < 8; ++i) v[i].store(dst + 8 * i);
+}
+
+inline void fdct_8x8_lanes(const i16* src, i32* dst) {
+  I16x8 v[8];
+  forward_rows(src, v);
+  I32x4 low[8], high[8];
+  for (int i = 0; i < 8; ++i) {
+    low[i] = widen_low(v[i]);
+    high[i] = widen_high(v[i]);
+  }
+  forward8(low);
+  forward8(high);
+  for (int i = 0; i < 8; ++i) {
+    low[i].store(dst + 8 * i);
+    high[i].store(dst + 8 * i + 4);
+  }
+}
+
+// The number of significant bits of small values, from their exponents as floating-point numbers.
+inline I16x8 bit_width(I16x8 v) {
+  const __m128i zero = _mm_setzero_si128();
+  const __m128i low = _mm_castps_si128(_mm_cvtepi32_ps(_mm_unpacklo_epi16(v.v, zero)));
+  const __m128i high = _mm_castps_si128(_mm_cvtepi32_ps(_mm_unpackhi_epi16(v.v, zero)));
+  const I16x8 exponent = pack(I32x4{_mm_srli_epi32(low, 23)}, I32x4{_mm_srli_epi32(high, 23)});
+  return larger(exponent - I16x8::splat(126), I16x8::splat(0));
+}
+
+template <class Pel>
+int residual_8x8_cost_lanes(const Pel* src, const Pel* pred, int ss, int ps, const u16 weights[64]) {
+  I16x8 v[8];
+  for (int y = 0; y < 8; ++y) v[y] = I16x8::load(src + y * ss) - I16x8::load(pred + y * ps);
+  transpose(v);
+  hadamard8<false>(v);
+  transpose(v);
+  hadamard8<(sizeof(Pel) > 1)>(v);
+  I16x8 bits = I16x8::splat(0);
+  for (int y = 0; y < 8; ++y) {
+    const I16x8 weighted = multiply_high(magnitude(v[y]), I16x8::load(weights + 8 * y));
+    bits = bits + bit_width(multiply_high(weighted, I16x8::splat(2622)));
+  }
+  return static_cast<int>(2 * total(multiply_add(bits, I16x8::splat(1))) + 2) >> 2;
+}
+
+}  // namespace
+}  // namespace h264
