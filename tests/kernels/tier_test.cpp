@@ -308,14 +308,17 @@ TEST_P(Tiers, IntraPredictors) {
                                 [&](auto* predict, Pel* out) { predict(out, top + 8, left + 8); });
       }
     };
-    check(t.plain_intra.i16x16, t.fast_intra.i16x16);
-    check(t.plain_intra.i8x8, t.fast_intra.i8x8);
-    check(t.plain_intra.i4x4, t.fast_intra.i4x4);
-    check(t.plain_intra.chroma420, t.fast_intra.chroma420);
-    check(t.plain_intra.chroma422, t.fast_intra.chroma422);
-    check(t.plain_intra.chroma444, t.fast_intra.chroma444);
-    check(t.plain.pred_i8x8, t.fast.pred_i8x8);
-    check(t.plain.pred_i16x16, t.fast.pred_i16x16);
+    const auto check_all = [&] {
+      check(t.plain_intra.i16x16, t.fast_intra.i16x16);
+      check(t.plain_intra.i8x8, t.fast_intra.i8x8);
+      check(t.plain_intra.i4x4, t.fast_intra.i4x4);
+      check(t.plain_intra.chroma420, t.fast_intra.chroma420);
+      check(t.plain_intra.chroma422, t.fast_intra.chroma422);
+      check(t.plain_intra.chroma444, t.fast_intra.chroma444);
+      check(t.plain.pred_i8x8, t.fast.pred_i8x8);
+      check(t.plain.pred_i16x16, t.fast.pred_i16x16);
+    };
+    check_all();
 
     for (int available = 0; available < 8; ++available) {
       expect_same_output<Pel>(t.plain_intra, t.fast_intra, [&](const Table& k, Pel* out) {
@@ -337,6 +340,17 @@ TEST_P(Tiers, IntraPredictors) {
         out[701 + 2 * mode] = Pel(sad >> 8);
       }
     });
+
+    // The steepest planes: a step in the middle of either side, up or down.
+    for (int step = 0; step < 16; ++step) {
+      for (int i = 0; i < 32; ++i) {
+        const int max = (1 << in.depth) - 1;
+        top[i] = Pel((i < (step & 1 ? 12 : 16)) == bool(step & 2) ? max : 0);
+        left[i] = Pel((i < (step & 4 ? 12 : 16)) == bool(step & 8) ? max : 0);
+      }
+      left[7] = top[7];
+      check_all();
+    }
   });
 }
 

@@ -102,16 +102,23 @@ void luma_qpel_8_lanes(Pel* dst, const Pel* src, int h, int stride, int co, int 
 // One column of vectors of all four planes.
 template <class V, class Pel, int Depth>
 inline void halfpel_column(const Pel* src, Pel* planes, int h, int stride) {
+  // Storing clips at 255 by itself.
+  const auto clip = [](V v) { return Depth == 8 ? v : clip_lanes<Depth>(v); };
   RowWindow<V> samples, sums;
-  for (int row = 0; row < h + 6; ++row, src += stride, planes += 128) {
+  const auto next_row = [&] {
     samples.push(V::load(src));
     sums.push(horizontal_sum<Depth, V>(src));
-    samples.row[5].store(planes);
-    clip_lanes<Depth>(half_from_sum<Depth>(sums.row[5])).store(planes + 32);
-    if (row < 5) continue;
-    Pel* out = planes - 3 * 128;
-    clip_lanes<Depth>(half_from_sum<Depth>(vertical_sum<Depth>(samples))).store(out + 64);
-    clip_lanes<Depth>(centre_from_sums<Depth>(sums)).store(out + 96);
+    copy_row<V::kLanes>(planes, src);
+    clip(half_from_sum<Depth>(sums.row[5])).store(planes + 32);
+    src += stride;
+    planes += 128;
+  };
+  for (int row = 0; row < 5; ++row) next_row();
+  for (int row = 0; row <= h; ++row) {
+    next_row();
+    Pel* out = planes - 4 * 128;
+    store_both(clip(half_from_sum<Depth>(vertical_sum<Depth>(samples))), clip(centre_from_sums<Depth>(sums)),
+               out + 64, out + 96);
   }
 }
 

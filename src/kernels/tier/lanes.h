@@ -73,6 +73,13 @@ struct I16x8 {
     _mm_storel_epi64(reinterpret_cast<__m128i*>(b), _mm_unpackhi_epi64(v, v));
   }
 
+  // Two vectors at once.
+  friend void store_both(I16x8 a, I16x8 b, u8* pa, u8* pb) {
+    const __m128i bytes = _mm_packus_epi16(a.v, b.v);
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(pa), bytes);
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(pb), _mm_unpackhi_epi64(bytes, bytes));
+  }
+
   friend I16x8 operator+(I16x8 a, I16x8 b) { return {_mm_add_epi16(a.v, b.v)}; }
   friend I16x8 operator-(I16x8 a, I16x8 b) { return {_mm_sub_epi16(a.v, b.v)}; }
   friend I16x8 operator*(I16x8 a, I16x8 b) { return {_mm_mullo_epi16(a.v, b.v)}; }
@@ -104,6 +111,23 @@ struct I16x8 {
   // Products of the lanes, added in pairs.
   friend I32x4 multiply_add(I16x8 a, I16x8 b) { return {_mm_madd_epi16(a.v, b.v)}; }
 };
+
+// Lanes Start to Start + 7 of two vectors side by side.
+template <int Start>
+inline I16x8 window(I16x8 a, I16x8 b) {
+  if constexpr (Start == 0) return a;
+  if constexpr (Start == 8) return b;
+#ifdef __SSSE3__
+  return {_mm_alignr_epi8(b.v, a.v, 2 * Start)};
+#else
+  return {_mm_or_si128(_mm_srli_si128(a.v, 2 * Start), _mm_slli_si128(b.v, 16 - 2 * Start))};
+#endif
+}
+
+inline I16x8 reverse(I16x8 a) {
+  const __m128i halves = _mm_shufflehi_epi16(_mm_shufflelo_epi16(a.v, 0x1B), 0x1B);
+  return {_mm_shuffle_epi32(halves, 0x4E)};
+}
 
 inline I16x8 pack(I32x4 low, I32x4 high) { return {_mm_packs_epi32(low.v, high.v)}; }
 
@@ -164,6 +188,12 @@ struct I16x16 {
   }
   void store(u16* p) const { _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), v); }
 
+  friend void store_both(I16x16 a, I16x16 b, u8* pa, u8* pb) {
+    const __m256i bytes = _mm256_permute4x64_epi64(_mm256_packus_epi16(a.v, b.v), 0xD8);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(pa), _mm256_castsi256_si128(bytes));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(pb), _mm256_extracti128_si256(bytes, 1));
+  }
+
   friend I16x16 operator+(I16x16 a, I16x16 b) { return {_mm256_add_epi16(a.v, b.v)}; }
   friend I16x16 operator-(I16x16 a, I16x16 b) { return {_mm256_sub_epi16(a.v, b.v)}; }
   friend I16x16 operator*(I16x16 a, I16x16 b) { return {_mm256_mullo_epi16(a.v, b.v)}; }
@@ -196,6 +226,12 @@ template <int Width>
 using Lanes = I16x8;
 
 #endif
+
+template <class V>
+inline void store_both(V a, V b, u16* pa, u16* pb) {
+  a.store(pa);
+  b.store(pb);
+}
 
 template <int Depth, class V>
 inline V clip_lanes(V v) {

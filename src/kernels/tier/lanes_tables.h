@@ -53,20 +53,40 @@ constexpr KernelTable<Pel> lanes_table() {
   return t;
 }
 
+#ifdef __SSSE3__
+template <int Mode>
+constexpr void set_4x4_mode(KernelTableIntra<u8>& t) {
+  t.sad[Mode] = intra4x4_sad_lanes<Mode>;
+  // Plain copies serve the two simplest modes as well.
+  if (Mode != kIntraVertical && Mode != kIntraHorizontal) t.i4x4[Mode] = pred_4x4_lanes<Mode>;
+}
+#endif
+
 template <class Pel, int Depth>
 constexpr KernelTableIntra<Pel> lanes_intra_table() {
   KernelTableIntra<Pel> t = plain_intra_table<Pel, Depth>();
+  t.i16x16[kI16Plane] = pred_plane_lanes<Pel, Depth, 16, 16>;
+  t.i8x8[kIntraDiagDownLeft] = pred_8x8_diag_down_left_lanes<Pel>;
+  t.i8x8[kIntraDiagDownRight] = pred_8x8_diag_down_right_lanes<Pel>;
+  t.i8x8[kIntraVerticalRight] = pred_8x8_vertical_right_lanes<Pel>;
+  t.i8x8[kIntraHorizontalDown] = pred_8x8_horizontal_down_lanes<Pel>;
+  t.i8x8[kIntraVerticalLeft] = pred_8x8_vertical_left_lanes<Pel>;
+  t.i8x8[kIntraHorizontalUp] = pred_8x8_horizontal_up_lanes<Pel>;
+  t.chroma420[kIChromaPlane] = pred_plane_lanes<Pel, Depth, 8, 8>;
+  t.chroma422[kIChromaPlane] = pred_plane_lanes<Pel, Depth, 8, 16>;
+  t.chroma444[kIChromaPlane] = pred_plane_lanes<Pel, Depth, 16, 16>;
+  t.filter_i8x8_refs = filter_i8x8_refs_lanes<Pel>;
 #ifdef __SSSE3__
   if constexpr (sizeof(Pel) == 1) {
     t.begin = intra4x4_begin_lanes;
-    t.sad[kIntraVertical] = intra4x4_sad_lanes<kIntraVertical>;
-    t.sad[kIntraHorizontal] = intra4x4_sad_lanes<kIntraHorizontal>;
-    t.sad[kIntraDiagDownLeft] = intra4x4_sad_lanes<kIntraDiagDownLeft>;
-    t.sad[kIntraDiagDownRight] = intra4x4_sad_lanes<kIntraDiagDownRight>;
-    t.sad[kIntraVerticalRight] = intra4x4_sad_lanes<kIntraVerticalRight>;
-    t.sad[kIntraHorizontalDown] = intra4x4_sad_lanes<kIntraHorizontalDown>;
-    t.sad[kIntraVerticalLeft] = intra4x4_sad_lanes<kIntraVerticalLeft>;
-    t.sad[kIntraHorizontalUp] = intra4x4_sad_lanes<kIntraHorizontalUp>;
+    set_4x4_mode<kIntraVertical>(t);
+    set_4x4_mode<kIntraHorizontal>(t);
+    set_4x4_mode<kIntraDiagDownLeft>(t);
+    set_4x4_mode<kIntraDiagDownRight>(t);
+    set_4x4_mode<kIntraVerticalRight>(t);
+    set_4x4_mode<kIntraHorizontalDown>(t);
+    set_4x4_mode<kIntraVerticalLeft>(t);
+    set_4x4_mode<kIntraHorizontalUp>(t);
   }
 #endif
   return t;
