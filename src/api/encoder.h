@@ -1,0 +1,69 @@
+// The encoder behind an instance: settings, one session at a time, and the encoding loop.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "records/coded_unit.h"
+#include "records/source_frame.h"
+#include "runtime/cpu.h"
+#include "runtime/host.h"
+#include "settings/coding_context.h"
+
+namespace h264 {
+
+// Where coded units and previews go.
+class IVideoCallback {
+ public:
+  virtual ~IVideoCallback() = default;
+  virtual int DeliverAccessUnit(CodedUnitInfo& unit) = 0;       // 0 written, 1 refused
+  virtual int DeliverPreview(const PreviewRequest& request) = 0;  // 0, or -1
+};
+
+enum class EncoderState : int { Constructed = 0, Ready = 1, Closed = 2 };
+
+class EncodingSession;
+class SettingsState;
+
+// One host thread calls these, one at a time.
+class CVideoEncoderAVC {
+ public:
+  // Throws std::bad_alloc.
+  explicit CVideoEncoderAVC(const PrinterTable& printers);
+  ~CVideoEncoderAVC();
+
+  EncoderState GetState() const { return state_; }
+
+  int GetDefaultSettings(EncSettings& settings, PictureFormat& format) const;
+  // Both correct the records in place; 0, or -1 when they can't be used.
+  int SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links);
+  int UpdateSettings(EncSettings& settings, PictureFormat& format);
+  void GetSettings(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const;
+  int SetConfigData(const u8* bytes, int count);  // the settings-information block: 0, -1 or 2
+
+  // 0; 2 when memory ran out; another value when a part couldn't start. Close after a failure.
+  int Init(IVideoCallback* callback, int first_time);
+  int Start(int first_time);  // a new sequence in the same session, after Finish
+  int Finish();               // drops what is still being coded and stops the loop
+  int WriteEndOfStream();
+  int Close();
+
+  int PutFrame(const FrameDescriptor& frame);  // 0, 4 not ready, or the input queue's refusal
+  int Flush();                                 // returns when everything has been delivered
+  int ResetQueue();
+  // Writes the parameter sets: 0, -1 no memory, -2 no buffer, 2 too small. `size` takes the bytes needed.
+  int GetParameterSets(u8* buffer, i32& size);
+  int AdvanceParameterSetIds();
+
+  int GetStatistics(EncoderStatistics& out) const;  // times in milliseconds
+
+ private:
+  const PrinterTable printers_;
+  const CExtAllacator allocator_;
+  EncoderState state_ = EncoderState::Constructed;
+  HostPtr<SettingsState> settings_;
+  HostPtr<EncodingSession> session_;
+  EncoderStatistics last_statistics_;  // of the session that was closed
+};
+
+}  // namespace h264

@@ -1,0 +1,91 @@
+#include "api/instance.h"
+
+#include <cstring>
+
+#include "api/config_module.h"
+#include "settings/exports.h"
+
+using namespace h264;
+
+EncoderHandle::EncoderHandle(const PrinterTable& table)
+    : printers(table), encoder(printers), callback(this, printers, encoder) {}
+
+namespace {
+
+int32_t get_product_info(uint32_t id, void* out) {
+  if (!out) return 1;
+  const auto text = [out](const char* s) { std::memcpy(out, s, std::strlen(s)); };
+  const auto number = [out](int32_t value) { std::memcpy(out, &value, sizeof value); };
+  switch (id) {
+    case 1: text("Tarnwell (Keystone) AVC/H.264 Encoder"); return 0;
+    case 2: number(4); return 0;
+    case 3: number(1); return 0;
+    case 4: text(kVersion); return 0;
+    case 5: text(kPlatform); return 0;
+    default: return 1;
+  }
+}
+
+// Settings, conversion and the identification block. False when the instance can't be made.
+bool prepare_settings(EncoderHandle& handle, HostResourceCallback get_rc, const OutVideoSettings& given) {
+  OutVideoSettings checked = given;
+  snap_frame_rate(checked);
+  handle.encoder.GetDefaultSettings(handle.settings, handle.format);
+  if (h264OutVideoChkSettings(get_rc, &checked, 0) == 1) {
+    handle.printers.dbg_printf(&handle, 1, "H.264/AVC: \t \t check settings failed.");
+    return false;
+  }
+  handle.format.Width = checked.def_horizontal_size;
+  handle.format.Height = checked.def_vertical_size;
+  convert_public_settings(checked, handle.settings);
+
+  if (handle.settings.WriteSettingsInfo && !load_settings_info(handle, checked)) return false;
+  if (handle.encoder.SetSettings(handle.settings, handle.format, handle.links) != 0) {
+    handle.printers.dbg_printf(&handle, 1, "H.264/AVC: \t \t set settings failed.");
+    return false;
+  }
+  handle.fullness_units = checked.vbv_buffer_units;
+  return true;
+}
+
+}  // namespace
+
+extern "C" {
+
+EncoderHandle* h264OutVideoNew(HostResourceCallback get_rc, const OutVideoSettings* settings) {
+  if (!settings) return nullptr;
+  const CExtAllacator allocator = host_allocator(get_rc);
+  const PrinterTable printers = host_printers(get_rc, allocator);
+  printers.inf_printf("Creating %s H.264/AVC video encoder ...", kProductName);
+  printers.inf_printf("  Version:  %s", kVersion);
+  printers.dbg_printf(nullptr, 1, "H.264/AVC: Creating new encoder instance ...");
+  try {
+    HostPtr<EncoderHandle> handle = make_host<EncoderHandle>(allocator, printers);
+    if (!prepare_settings(*handle, get_rc, *settings)) return nullptr;
+    const std::string tier = handle->settings.SimdTierName;
+    const bool named = tier.size() >= 3 && tier.size() <= 13;
+    printers.inf_printf("  Platform: Linux 64bit%s%s%s", named ? " (" : "", named ? tier.c_str() : "",
+                        named ? ")" : "");
+    return handle.release();
+  } catch (const std::bad_alloc&) {
+    printers.dbg_printf(nullptr, 1, "H.264/AVC: \t \t failed to create encoder engine.");
+    return nullptr;
+  }
+}
+
+void h264OutVideoFree(EncoderHandle* handle) {
+  if (!handle) return;
+  handle->printers.dbg_printf(handle, 1, "H.264/AVC: Destroying encoder instance ...");
+  handle->session.ended = true;  // a session that still runs delivers nothing more
+  if (handle->encoder.GetState() == EncoderState::Ready) handle->encoder.Finish();
+  handle->encoder.Close();
+  HostDelete{handle->printers.free}(handle);
+}
+
+int32_t h264OutVideoGetMaxBitrate(void) { return 0; }
+
+void* h264OutVideoGetAPIExt(uint32_t id) {
+  return id == 1 ? reinterpret_cast<void*>(static_cast<ProductInfoFunction>(get_product_info)) : nullptr;
+}
+
+}  // extern "C"

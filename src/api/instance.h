@@ -1,0 +1,49 @@
+// The record behind a host's EncoderHandle, and the parts of a session that the exported functions share.
+#pragma once
+
+#include <string>
+
+#include "api/output.h"
+#include "runtime/module.h"
+
+// Named by the public header, so it lives outside the namespace.
+struct EncoderHandle {
+  EncoderHandle(const h264::PrinterTable& table);
+
+  const h264::PrinterTable printers;
+  h264::CVideoEncoderAVC encoder;
+  h264::StdVideoCallback callback;
+
+  h264::EncSettings settings{};  // of the session, as the callback reads them
+  h264::PictureFormat format{};
+  h264::SettingsLinks links{};
+  h264::AlignedBuffer<h264::u8> stat_in, stat_out;  // two-pass statistics
+
+  h264::OutputSession session;
+  DecodedPictureHook decoded_picture_hook = nullptr;
+
+  // Given with a frame and kept until they are replaced.
+  PreviewFrame* source_preview = nullptr;
+  PreviewFrame* recon_preview = nullptr;
+  const FrameUserInfo* user_info = nullptr;
+  h264::i32 frame_tag = 0;
+
+  const ChapterEntry* chapters = nullptr;
+  h264::u32 field_offset = 0;      // fields that the host asked to skip
+  h264::i32 last_side_kind = 0;    // of the last frame's side information; 0 none
+  h264::i32 last_side_mode = -1;   // -1: no frame yet in this session
+  h264::i32 fullness_units = 0;
+  bool flushed = false;            // everything was delivered since the last accepted frame
+
+  h264::ModuleLoader config_module;
+};
+
+namespace h264 {
+
+inline constexpr char kProductName[] = "Tarnwell (Keystone)";
+inline constexpr char kVersion[] = "10.5.18.6517";
+inline constexpr char kPlatform[] = "TWPLATFORM_X64";
+
+void print_session_summary(EncoderHandle& handle, bool aborted);
+
+}  // namespace h264

@@ -1,0 +1,210 @@
+#include "api/output.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "convert/converter.h"
+
+namespace h264 {
+namespace {
+
+// The rate of the session so far; what the settings promise before anything is out.
+i32 measured_bit_rate(const EncSettings& s, const OutputSession& session) {
+  if (!session.bytes_delivered) return s.AvgBitrate;
+  const i64 pictures = std::max<i64>(session.times.last_decoding / 2, 1);
+  const double seconds = double(pictures) * s.NumUnitsInTick / std::max(s.TimeScale, 1);
+  return static_cast<i32>(std::min(session.bytes_delivered * 8 / seconds, 2147483647.0));
+}
+
+// Pulldown shows film at the rate of the display.
+i32 pulldown_rate_code(i32 code, i32 mode) {
+  const bool to_30 = mode == 1 || mode == 2, to_60 = mode == 4 || mode == 5;
+  if (code == 1) return to_30 ? 4 : to_60 ? 7 : code;
+  if (code == 2) return to_30 ? 5 : to_60 ? 8 : code;
+  return code;
+}
+
+}  // namespace
+
+i32 write_to_output_stream(OutputStream* stream, const u8* data, i32 size) {
+  const i32 chunk = stream->functions->chunk_size(stream);
+  if (chunk <= 0) return size;
+  for (i32 done = 0; done < size;) {
+    void* buffer = stream->functions->request(stream, chunk);
+    if (!buffer) return 0;
+    const i32 count = std::min(chunk, size - done);
+    std::memcpy(buffer, data + done, count);
+    stream->functions->confirm(stream, count);
+    done += count;
+  }
+  return size;
+}
+
+template <class Record>
+void StdVideoCallback::send(u32 id, Record& record) const {
+  OutputStream* stream = session_->stream;
+  stream->functions->aux_info(stream, 0, id, &record, sizeof record);
+}
+
+void StdVideoCallback::send_parameter_set_records(const CodedUnitInfo& unit) const {
+  const EncSettings& s = *settings_;
+  if (unit.has_sps) {
+    AuxSequenceInfo sequence{};
+    sequence.frame_rate_code =
+        pulldown_rate_code(frame_rate_code(double(s.TimeScale) / s.NumUnitsInTick), s.PulldownMode);
+    sequence.bit_rate = measured_bit_rate(s, *session_);
+    sequence.max_bit_rate = s.HssRate;
+    sequence.pulldown_mode = s.PulldownMode;
+    sequence.cpb_bytes = s.CpbSize / 8;
+    send(H264_AUX_SEQUENCE, sequence);
+
+    AuxGopInfo gop{};
+    gop.size_code = 16;
+    gop.max_intra_period = s.MaxIntraPeriod;
+    gop.reordering_delay = s.BFramesCount + 1;
+    gop.idr_period = s.IDRPeriod;
+    gop.is_idr = (unit.picture_flags & 0x10) != 0;
+    send(H264_AUX_GROUP_OF_PICTURES, gop);
+  }
+  if (unit.has_pps) {
+    AuxParameterSetInfo block;
+    static_assert(sizeof block == sizeof unit.parameter_set_block);
+    std::memcpy(&block, unit.parameter_set_block, sizeof block);
+    send(H264_AUX_PARAMETER_SET, block);
+  }
+}
+
+void StdVideoCallback::send_picture_records(CodedUnitInfo& unit) const {
+  AuxPictureInfo picture{};
+  picture.picture_code = picture_code(*settings_, unit.picture_type);
+  picture.frame_number = unit.pts / 2;
+  picture.repeat_flag = unit.pic_struct >= 5 && unit.pic_struct <= 8;
+  picture.top_field_first = settings_->TopFieldFirst;
+  picture.frame_picture = settings_->InterlaceMode != 1;
+  send(H264_AUX_PICTURE, picture);
+  static_assert(sizeof(AuxPictureTimingInfo) == sizeof unit.picture_timing_block);
+  static_assert(sizeof(AuxBufferingPeriodInfo) == sizeof unit.buffering_period_block);
+  if (unit.sei_flags & 2) send(H264_AUX_PICTURE_TIMING, unit.picture_timing_block);
+  if (unit.sei_flags & 1) send(H264_AUX_BUFFERING_PERIOD, unit.buffering_period_block);
+}
+
+void StdVideoCallback::send_statistics() {
+  EncoderStatistics s;
+  encoder_.GetStatistics(s);
+  AuxStatisticsInfo out{};
+  out.frames_received = s.frames_received;
+  out.frames_coded = s.frames_coded;
+  out.encoding_ms = static_cast<u32>(s.total_time);
+  out.coded_kbits = s.total_bits / 1000;
+  out.average_kbits_per_second = s.average_bit_rate / 1000;
+  out.frames_per_second = s.frames_coded * 1000.0 / std::max<u64>(s.total_time, 1);
+  const auto copy = [](const PlaneFigures& from, double* to) {
+    to[0] = from.y, to[1] = from.u, to[2] = from.v, to[3] = from.all;
+  };
+  copy(s.last_psnr, out.psnr_picture);
+  copy(s.overall_psnr, out.psnr_overall);
+  out.min_qp = s.min_qp;
+  out.max_qp = s.max_qp;
+  out.average_qp = s.average_qp;
+  out.picture_pure_ms = static_cast<u32>(s.encoding_time - last_pure_ms_);
+  out.picture_ms = static_cast<u32>(s.total_time - last_total_ms_);
+  last_pure_ms_ = s.encoding_time;
+  last_total_ms_ = s.total_time;
+  send(H264_AUX_STATISTICS, out);
+
+  AuxBufferInfo buffer{};
+  buffer.fullness_before = s.fullness_before;
+  buffer.fullness_after = s.fullness_after;
+  buffer.cpb_removal_delay = s.last_removal_delay;
+  buffer.fullness_units = settings_->CpbFullnessUnits;
+  buffer.cpb_size = settings_->CpbSize;
+  send(H264_AUX_BUFFER, buffer);
+  printers_.dbg_printf(instance_, 4, "H.264/AVC: beg fullness = %d, end fullness = %d", s.fullness_before,
+                       s.fullness_after);
+}
+
+int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
+  OutputSession& session = *session_;
+  if (session.ended || unit.size <= 0) return 1;
+  const bool picture = unit.picture_type >= 0;
+  if (picture) {
+    if (unit.kind == 1)
+      printers_.dbg_printf(instance_, 3, "H.264/AVC: New scene detected at frame %d.",
+                           unit.display_number / 2);
+    else if (unit.kind == 4 || unit.kind == 5)
+      printers_.dbg_printf(instance_, 3, "H.264/AVC: New chapter started at frame %d.",
+                           unit.display_number / 2);
+    send_parameter_set_records(unit);
+    send_picture_records(unit);
+  }
+
+  if (!write_to_output_stream(session.stream, unit.data, unit.size)) {
+    session.ended = true;
+    printers_.err_printf("H.264/AVC Error: Unable to transfer data to the output stream.");
+    return 1;
+  }
+
+  const bool user_bytes = picture && unit.user_bytes && unit.user_byte_count > 0;
+  if (picture) {
+    send_statistics();
+    if (MultipassStream* pass = session.multipass; pass && links_->stat_out_buffer && links_->stat_out_count)
+      pass->functions->aux_info(pass, 0, H264_PASS_WRITE, links_->stat_out_buffer, *links_->stat_out_count);
+    if (user_bytes)
+      session.stream->functions->aux_info(session.stream, 0, H264_AUX_USER_BYTES,
+                                          const_cast<u8*>(unit.user_bytes), unit.user_byte_count);
+  }
+  static_assert(sizeof(AuxCodingInfo) == sizeof unit.coding_record);
+  send(H264_AUX_CODING, unit.coding_record);
+
+  FrameUserInfo info{};
+  if (user_bytes) std::memcpy(&info, unit.user_bytes, std::min<size_t>(sizeof info, unit.user_byte_count));
+  AuxTimestampInfo stamp;
+  fill_timestamp_info(*settings_, printers_, unit.picture_type, unit.has_sps, unit.size, unit.dts, unit.pts,
+                      session.display_delay, user_bytes ? &info : nullptr, session.times, stamp);
+  session.bytes_delivered += unit.size;
+  send(H264_AUX_TIMESTAMPS, stamp);
+  printers_.dbg_printf(instance_, 4, "H.264/AVC: DTS = %d (%d), PTS = %d (%d)",
+                       static_cast<int>(stamp.dts / 27000), unit.coding_number,
+                       static_cast<int>(stamp.pts / 27000), unit.display_number);
+  unit.size = 0;
+  return 0;
+}
+
+int StdVideoCallback::DeliverPreview(const PreviewRequest& request) {
+  auto* frame = static_cast<PreviewFrame*>(request.host_frame);
+  if (!frame) return -1;
+  frame->flags &= ~H264_PREVIEW_FILLED;
+  if (!fill_preview(request, *frame)) return request.enable ? -1 : 0;
+  frame->flags |= H264_PREVIEW_FILLED;
+  if (frame->complete) frame->complete(frame);
+  return 0;
+}
+
+bool StdVideoCallback::fill_preview(const PreviewRequest& request, PreviewFrame& frame) const {
+  PlaneLayout layout;
+  bool valid = describe_frame_planes(frame.fourcc, frame.width, frame.height, frame.stride[0], layout) == 0;
+  for (int i = 0; valid && i < layout.plane_count; ++i) valid = frame.plane[i] != nullptr;
+  if (!valid) {
+    printers_.wrn_printf("Invalid preview frame.");
+    return false;
+  }
+  if (!request.enable) return false;
+  if (!request.picture8 && !request.picture16) {
+    printers_.wrn_printf("No encoder preview available.");
+    return false;
+  }
+  if (i64{frame.width} < request.width || i64{frame.height} < request.height) {
+    printers_.wrn_printf(
+        "Target buffer is bigger than preview buffer. Check the sizes of preview frame.");
+    return false;
+  }
+  if (preview_convert(request, frame) != 0) {
+    const u32 f = frame.fourcc;
+    printers_.wrn_printf("No encoder preview possible for %c%c%c%c colorspace.", f & 255, f >> 8 & 255,
+                         f >> 16 & 255, f >> 24);
+    return false;
+  }
+  return true;
+}
+
+}  // namespace h264

@@ -1,0 +1,56 @@
+// The way out: coded units with their records into the host's stream, previews into the host's frames.
+#pragma once
+
+#include "api/encoder.h"
+#include "api/timestamps.h"
+
+namespace h264 {
+
+// What a session hands from its start to the delivery of every unit.
+struct OutputSession {
+  OutputStream* stream = nullptr;
+  MultipassStream* multipass = nullptr;
+  i32 display_delay = 0;  // fields
+  TimeCounts times;
+  u64 bytes_delivered = 0;
+  bool ended = false;     // the stream refused bytes: nothing is written or accepted any more
+  u32 stat_out_count = 0;  // bytes in the statistics buffer, written by rate control
+};
+
+class StdVideoCallback final : public IVideoCallback {
+ public:
+  StdVideoCallback(void* instance, const PrinterTable& printers, const CVideoEncoderAVC& encoder)
+      : instance_(instance), printers_(printers), encoder_(encoder) {}
+
+  // The settings and the session stay with the instance.
+  void attach(const EncSettings& settings, const SettingsLinks& links, OutputSession& session) {
+    settings_ = &settings;
+    links_ = &links;
+    session_ = &session;
+    last_total_ms_ = last_pure_ms_ = 0;
+  }
+
+  int DeliverAccessUnit(CodedUnitInfo& unit) override;
+  int DeliverPreview(const PreviewRequest& request) override;
+
+ private:
+  template <class Record>
+  void send(u32 id, Record& record) const;
+  void send_parameter_set_records(const CodedUnitInfo& unit) const;
+  void send_picture_records(CodedUnitInfo& unit) const;
+  void send_statistics();
+  bool fill_preview(const PreviewRequest& request, PreviewFrame& frame) const;
+
+  void* const instance_;
+  const PrinterTable& printers_;
+  const CVideoEncoderAVC& encoder_;
+  const EncSettings* settings_ = nullptr;
+  const SettingsLinks* links_ = nullptr;
+  OutputSession* session_ = nullptr;
+  u64 last_total_ms_ = 0, last_pure_ms_ = 0;
+};
+
+// Returns `size`, or 0 when the stream refused a buffer. A stream that asks for chunks of 0 bytes wants none.
+i32 write_to_output_stream(OutputStream* stream, const u8* data, i32 size);
+
+}  // namespace h264

@@ -1,0 +1,232 @@
+// A picture from the host: its options, its checks, and the description that the encoder gets.
+#include <algorithm>
+#include <cstdlib>
+
+#include "api/instance.h"
+#include "convert/converter.h"
+
+using namespace h264;
+
+namespace {
+
+// Everything that the option words of one frame say and that doesn't stay for the next.
+struct FrameOptions {
+  UserDataRecord* idr_user_data = nullptr;
+  UserDataRecord* user_data = nullptr;
+  i32 pic_struct = 0;
+  ReencodeSideInfo* side_info = nullptr;
+  bool force_key_picture = false;
+};
+
+struct ChapterLookup {
+  i32 distance = -1;  // to the next scene cut ahead, 0 on an entry, -1 none
+  u32 flags = 0;      // of the entry that was hit
+  bool near = false;  // an entry lies closer than the shortest intra period
+};
+
+ChapterLookup lookup_chapter(const ChapterEntry* list, u32 frame, i32 minimum_distance) {
+  ChapterLookup result;
+  if (!list) return result;
+  for (; list->frame != H264_CHAPTERS_END; ++list) {
+    const i64 distance = i64{list->frame} - frame;
+    if (std::abs(distance) < minimum_distance) result.near = true;
+    if (distance == 0) {
+      result.distance = 0;
+      result.flags = list->flags & H264_CHAPTER_SECOND_CODE;
+      return result;
+    }
+    if ((list->flags & H264_CHAPTER_SCENE_CUT) && distance > 0 &&
+        (result.distance < 0 || distance < result.distance))
+      result.distance = static_cast<i32>(std::min<i64>(distance, 0x7fffffff));
+  }
+  return result;
+}
+
+void set_buffer_level(EncoderHandle& handle, i32 level) {
+  i32& fullness = handle.settings.CpbFullness;
+  switch (handle.fullness_units) {
+    case 0: fullness = 100 - level; break;  // percent
+    case 1: fullness = handle.settings.CpbSize - level; break;  // bits
+    default: fullness = level;
+  }
+}
+
+void check_preview(EncoderHandle& handle, const PreviewFrame* frame) {
+  if (!frame || check_input_fourcc(frame->width, frame->height, frame->fourcc) == 0) return;
+  const u32 f = frame->fourcc;
+  handle.printers.wrn_printf(
+      "H.264/AVC Warning: %c%c%c%c color space of preview frame isn't supported for this chroma sampling and "
+      "bit depth. Please use one of supported FourCCs. Preview will be disabled.",
+      f & 255, f >> 8 & 255, f >> 16 & 255, f >> 24);
+}
+
+// The order of the words is the order of these lines.
+FrameOptions read_options(EncoderHandle& handle, u32 options, const uintptr_t* words) {
+  FrameOptions result;
+  result.force_key_picture = options & H264_FRAME_FORCE_KEY_PICTURE;
+  if (!words) return result;
+  const auto take = [&words, options](u32 bit, auto& out) {
+    if (!(options & bit)) return false;
+    out = (std::remove_reference_t<decltype(out)>)(*words++);
+    return true;
+  };
+  const bool writes_sei = handle.settings.StreamType >= 1 && handle.settings.StreamType != 3;
+
+  take(H264_FRAME_SOURCE_PREVIEW, handle.source_preview);
+  if (take(H264_FRAME_RECON_PREVIEW, handle.recon_preview)) check_preview(handle, handle.recon_preview);
+  take(H264_FRAME_IDR_USER_DATA, result.idr_user_data);
+  take(H264_FRAME_USER_DATA, result.user_data);
+  if (!writes_sei) result.idr_user_data = result.user_data = nullptr;
+  if (const BufferLevel* level = nullptr; take(H264_FRAME_BUFFER_LEVEL, level) && level)
+    set_buffer_level(handle, level->level);
+  take(H264_FRAME_USER_INFO, handle.user_info);
+  if (const u32* fields = nullptr; take(H264_FRAME_FIELD_OFFSET, fields) && fields)
+    handle.field_offset += *fields;
+  if (const u32* code = nullptr; take(H264_FRAME_PIC_STRUCT, code) && code)
+    result.pic_struct = *code <= 8 ? *code : 0;
+  take(H264_FRAME_TAG, handle.frame_tag);
+  take(H264_FRAME_SIDE_INFO, result.side_info);
+  return result;
+}
+
+// Plane 0 alone is one contiguous buffer; otherwise every plane of the format must be there.
+bool has_all_planes(const InputVideoFrame& frame) {
+  if (!frame.plane[0].data) return false;
+  if (!frame.plane[1].data && !frame.plane[2].data && !frame.plane[3].data) return true;
+  PlaneLayout layout;
+  if (describe_frame_planes(frame.fourcc, frame.plane[0].width, frame.plane[0].height, frame.plane[0].stride,
+                            layout) != 0)
+    return true;  // the converter decides
+  for (int i = 0; i < layout.plane_count; ++i)
+    if (!frame.plane[i].data) return false;
+  return true;
+}
+
+FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, const FrameOptions& options) {
+  EncoderStatistics statistics;
+  handle.encoder.GetStatistics(statistics);
+  const u32 number = (u32(handle.settings.PicNumOffset) + handle.field_offset) / 2 + statistics.frames_received;
+  const ChapterLookup chapter = lookup_chapter(handle.chapters, number, handle.settings.MinIntraPeriod);
+
+  FrameDescriptor d;
+  d.user_info = handle.user_info;
+  d.user_info_size = handle.user_info ? sizeof(FrameUserInfo) : 0;
+  const i32 chroma = handle.settings.ChromaFormat;
+  d.chroma_format = chroma == 0 || chroma == 2 || chroma == 3 ? chroma : 1;
+  d.forced_code = options.force_key_picture ? 7 : chapter.distance != 0 ? 0 : chapter.flags ? 5 : 4;
+  d.near_chapter = chapter.near;
+  d.pic_struct = options.pic_struct;
+  d.chapter_distance = chapter.distance;
+  d.field_offset = handle.field_offset;
+  d.preview_source = handle.source_preview;
+  d.preview_recon = handle.recon_preview;
+  d.first_user_data = options.idr_user_data;
+  d.second_user_data = options.user_data;
+  for (UserDataRecord* list : {d.first_user_data, d.second_user_data})
+    if (list) list->flags = 1;  // lent for this call only
+  d.host_word = handle.frame_tag;
+  if (const ReencodeSideInfo* info = options.side_info) {
+    d.side_info = info;
+    d.side_info2 = info->next;
+    d.side_info3 = info->next ? info->next->next : nullptr;
+    d.compressed = info->mode != H264_REENCODE_EXTRACT_SEI;
+  }
+  d.single_buffer = frame.plane[0].data && !frame.plane[1].data && !frame.plane[2].data;
+  d.width = frame.plane[0].width;
+  d.height = frame.plane[0].height;
+  d.fourcc = frame.fourcc;
+  for (int i = 0; i < 4; ++i) {
+    d.plane[i] = frame.plane[i].data;
+    d.stride[i] = frame.plane[i].stride;
+  }
+  return d;
+}
+
+// A pre-coded unit stands between two sequences of our own: the next picture begins a new one.
+void follow_side_info(EncoderHandle& handle, const ReencodeSideInfo* info) {
+  if (info) {
+    handle.last_side_kind = info->kind;
+    handle.last_side_mode = info->mode == 1 || info->mode == 2 ? info->mode : 3;
+    return;
+  }
+  if (handle.last_side_kind) {
+    handle.encoder.Flush();
+    handle.flushed = true;
+    handle.last_side_kind = 0;
+    handle.encoder.Finish();
+    handle.encoder.AdvanceParameterSetIds();
+    handle.encoder.Start(handle.session.times.last_reference);
+  }
+  handle.last_side_mode = 0;
+}
+
+int put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, const uintptr_t* words) {
+  frame.plane[0].width &= ~1;
+  frame.plane[0].height &= ~1;
+  const FrameOptions options = read_options(handle, option_bits, words);
+  const ReencodeSideInfo* info = options.side_info;
+  if (info && info->kind != H264_SIDE_PRECODED) {
+    handle.printers.err_printf("H.264/AVC Error: compressed input isn't supported.");
+    return 1;
+  }
+  follow_side_info(handle, info);
+
+  const u32 f = frame.fourcc;
+  if (!info || info->mode == H264_REENCODE_EXTRACT_SEI) {
+    if (check_input_fourcc(frame.plane[0].width, frame.plane[0].height, f) != 0) {
+      handle.printers.err_printf("H.264/AVC Error: %c%c%c%c color space isn't supported", f & 255, f >> 8 & 255,
+                                 f >> 16 & 255, f >> 24);
+      return 1;
+    }
+    if (!has_all_planes(frame)) {
+      handle.printers.err_printf("H.264/AVC Error: failed to attach video data.");
+      return 1;
+    }
+  }
+
+  const int result = handle.encoder.PutFrame(describe(handle, frame, options));
+  if (result == 0) {
+    handle.flushed = false;
+    return 0;
+  }
+  static constexpr const char* kFormats[] = {"I400", "I420", "I422", "I444"};
+  if (result == -5)
+    handle.printers.err_printf("H.264/AVC Error: failed to convert %c%c%c%c to %dbit %s.", f & 255, f >> 8 & 255,
+                               f >> 16 & 255, f >> 24,
+                               std::max(handle.settings.BitDepthLuma, handle.settings.BitDepthChroma),
+                               kFormats[handle.settings.ChromaFormat & 3]);
+  else
+    handle.printers.err_printf("H.264/AVC Error: failed to attach video data.");
+  return 1;
+}
+
+}  // namespace
+
+extern "C" {
+
+int32_t h264OutVideoPutFrameV(EncoderHandle* handle, InputVideoFrame* frame, uint32_t options,
+                              const uintptr_t* words) {
+  if (!handle || !frame || handle->encoder.GetState() != EncoderState::Ready) return 1;
+  int result = 1;
+  if (!handle->session.ended && handle->session.stream) {
+    try {
+      result = put_frame(*handle, *frame, options, words);
+    } catch (const std::bad_alloc&) {
+      handle->printers.err_printf("H.264/AVC Error: failed to attach video data.");
+    }
+  }
+  if (frame->release) frame->release(frame);
+  return result;
+}
+
+int32_t h264OutVideoPutFrame(EncoderHandle* handle, uint8_t* data, int32_t stride, uint32_t width,
+                             uint32_t height, uint32_t fourcc, uint32_t options, const uintptr_t* words) {
+  if (!handle) return 1;
+  InputVideoFrame frame{};
+  frame.plane[0] = {data, stride, static_cast<int32_t>(width), static_cast<int32_t>(height)};
+  frame.fourcc = fourcc;
+  frame.context = handle;
+  return h264OutVideoPutFrameV(handle, &frame, options, words);
+}
+
+}  // extern "C"

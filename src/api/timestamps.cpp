@@ -1,0 +1,74 @@
+#include "api/timestamps.h"
+
+#include <algorithm>
+
+namespace h264 {
+
+i32 display_delay(const EncSettings& s) {
+  const i32 b = s.BFramesCount;
+  i32 delay = b ? 1 : 0;
+  if (s.BFramesReference) delay = s.PyramidCoding ? b / 2 + 1 : std::max(b - 1, 1);
+  delay *= 2;
+  switch (s.PulldownMode) {
+    case 0: return delay;
+    case 1:
+    case 2: return 3 * (3 * delay / 2);
+    case 7: return 2 * delay;
+    default: return 3 * delay;
+  }
+}
+
+TimePair compute_timestamps(const EncSettings& s, i32 dts_count, i32 pts_count, i32 delay) {
+  const i64 tick = i64{s.NumUnitsInTick} * 27000000 / std::max(s.TimeScale, 1);
+  // Either decoding starts before time 0, or display starts late.
+  const i64 dts_offset = s.NormalizeDTS ? 0 : -i64{delay};
+  const i64 pts_offset = s.NormalizeDTS ? delay : 0;
+  return {(dts_count + dts_offset) / 2 * tick, (pts_count + pts_offset) / 2 * tick};
+}
+
+i32 picture_code(const EncSettings& s, i32 picture_type) {
+  const i32 code = picture_type + 1;
+  return s.CustomBitFlags & 1 ? code : std::min(code, 3);
+}
+
+void fill_timestamp_info(const EncSettings& s, const PrinterTable& printers, i32 picture_type, bool has_sps,
+                         i32 size, i32 dts_count, i32 pts_count, i32 delay, const FrameUserInfo* info,
+                         TimeCounts& counts, AuxTimestampInfo& out) {
+  out = {};
+  out.size = size;
+  out.picture_code = static_cast<u16>(picture_code(s, picture_type));
+  out.sequence = has_sps ? 3 : 0;
+  if (out.picture_code != 3) {
+    counts.previous_reference = counts.last_reference;
+    counts.last_reference = pts_count;
+  }
+  counts.last_decoding = dts_count;
+
+  TimePair time = compute_timestamps(s, dts_count, pts_count, delay);
+  if (s.NormalizeDTS && time.dts < 0)
+    printers.inf_printf("Warning! Normalize DTS parameter is set but DTS is negative.");
+  if (!s.NormalizeDTS && time.pts < 0)
+    printers.inf_printf("Warning! PTS should be positive when normalize PTS parameter is not set.");
+  if (time.pts < time.dts) printers.inf_printf("Warning! PTS happens before DTS.");
+
+  if (info) {
+    const i64 host_time = info->time_unit == 1 ? info->time : info->time * 27 / 10;
+    // The picture's own share of the display delay stays on top of the host's time.
+    const i64 own = compute_timestamps(s, dts_count & 1, pts_count & 1, delay & 1).pts;
+    const i64 move = own - time.pts + host_time;
+    time.dts += move;
+    time.pts += move;
+  }
+  out.dts = time.dts;
+  out.pts = time.pts;
+}
+
+i32 frame_rate_code(double rate) {
+  static constexpr i32 kPeriods[] = {1126120, 1125000, 1080000, 900900, 900000, 540000, 450450, 450000};
+  if (!(rate > 1.0)) return 0;
+  const i32 period = static_cast<i32>(27000000 / rate + 0.5) / 10 * 10;
+  const i32* found = std::find(std::begin(kPeriods), std::end(kPeriods), period);
+  return found == std::end(kPeriods) ? 0 : static_cast<i32>(found - kPeriods) + 1;
+}
+
+}  // namespace h264

@@ -1,0 +1,37 @@
+// Time stamps of access units, in 27 MHz units.
+#pragma once
+
+#include "h264outvideo/h264outvideo.h"
+#include "runtime/host.h"
+#include "settings/enc_settings.h"
+
+namespace h264 {
+
+// The counts that time stamps carry from one access unit to the next, all in fields.
+struct TimeCounts {
+  i32 last_reference = 0;      // PTS count of the last reference picture
+  i32 previous_reference = 0;  // of the one before it
+  i32 last_decoding = 0;       // DTS count of the last picture
+};
+
+struct TimePair {
+  i64 dts, pts;
+};
+
+// How many fields decoding runs ahead of display.
+i32 display_delay(const EncSettings& settings);
+
+TimePair compute_timestamps(const EncSettings& settings, i32 dts_count, i32 pts_count, i32 delay);
+
+// `info` is the block that came with the frame, or null: time stamps then follow its time.
+void fill_timestamp_info(const EncSettings& settings, const PrinterTable& printers, i32 picture_type,
+                         bool has_sps, i32 size, i32 dts_count, i32 pts_count, i32 delay,
+                         const FrameUserInfo* info, TimeCounts& counts, AuxTimestampInfo& out);
+
+// 1 I, 2 P, 3 B; 4 a reference B picture when the settings ask for it; 0 a bare NAL unit.
+i32 picture_code(const EncSettings& settings, i32 picture_type);
+
+// 1 to 8 for 23.976, 24, 25, 29.97, 30, 50, 59.94 and 60 pictures a second, else 0.
+i32 frame_rate_code(double rate);
+
+}  // namespace h264
