@@ -16,7 +16,7 @@ namespace h264 {
 class IVideoCallback {
  public:
   virtual ~IVideoCallback() = default;
-  virtual int DeliverAccessUnit(CodedUnitInfo& unit) = 0;       // 0 written, 1 refused
+  virtual int DeliverAccessUnit(CodedUnitInfo& unit) = 0;         // 0 written, 1 refused
   virtual int DeliverPreview(const PreviewRequest& request) = 0;  // 0, or -1
 };
 

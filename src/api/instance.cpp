@@ -17,12 +17,23 @@ int32_t get_product_info(uint32_t id, void* out) {
   const auto text = [out](const char* s) { std::memcpy(out, s, std::strlen(s)); };
   const auto number = [out](int32_t value) { std::memcpy(out, &value, sizeof value); };
   switch (id) {
-    case 1: text("Tarnwell (Keystone) AVC/H.264 Encoder"); return 0;
-    case 2: number(4); return 0;
-    case 3: number(1); return 0;
-    case 4: text(kVersion); return 0;
-    case 5: text(kPlatform); return 0;
-    default: return 1;
+    case 1:
+      text("Tarnwell (Keystone) AVC/H.264 Encoder");
+      return 0;
+    case 2:
+      number(4);
+      return 0;
+    case 3:
+      number(1);
+      return 0;
+    case 4:
+      text(kVersion);
+      return 0;
+    case 5:
+      text(kPlatform);
+      return 0;
+    default:
+      return 1;
   }
 }
 

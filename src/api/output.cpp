@@ -194,8 +194,7 @@ bool StdVideoCallback::fill_preview(const PreviewRequest& request, PreviewFrame&
     return false;
   }
   if (i64{frame.width} < request.width || i64{frame.height} < request.height) {
-    printers_.wrn_printf(
-        "Target buffer is bigger than preview buffer. Check the sizes of preview frame.");
+    printers_.wrn_printf("Target buffer is bigger than preview buffer. Check the sizes of preview frame.");
     return false;
   }
   if (preview_convert(request, frame) != 0) {

@@ -13,7 +13,7 @@ struct OutputSession {
   i32 display_delay = 0;  // fields
   TimeCounts times;
   u64 bytes_delivered = 0;
-  bool ended = false;     // the stream refused bytes: nothing is written or accepted any more
+  bool ended = false;      // the stream refused bytes: nothing is written or accepted any more
   u32 stat_out_count = 0;  // bytes in the statistics buffer, written by rate control
 };
 

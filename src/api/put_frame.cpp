@@ -45,9 +45,14 @@ ChapterLookup lookup_chapter(const ChapterEntry* list, u32 frame, i32 minimum_di
 void set_buffer_level(EncoderHandle& handle, i32 level) {
   i32& fullness = handle.settings.CpbFullness;
   switch (handle.fullness_units) {
-    case 0: fullness = 100 - level; break;  // percent
-    case 1: fullness = handle.settings.CpbSize - level; break;  // bits
-    default: fullness = level;
+    case 0:
+      fullness = 100 - level;
+      break;  // percent
+    case 1:
+      fullness = handle.settings.CpbSize - level;
+      break;  // bits
+    default:
+      fullness = level;
   }
 }
 
@@ -105,7 +110,8 @@ bool has_all_planes(const InputVideoFrame& frame) {
 FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, const FrameOptions& options) {
   EncoderStatistics statistics;
   handle.encoder.GetStatistics(statistics);
-  const u32 number = (u32(handle.settings.PicNumOffset) + handle.field_offset) / 2 + statistics.frames_received;
+  const u32 number =
+      (u32(handle.settings.PicNumOffset) + handle.field_offset) / 2 + statistics.frames_received;
   const ChapterLookup chapter = lookup_chapter(handle.chapters, number, handle.settings.MinIntraPeriod);
 
   FrameDescriptor d;
@@ -174,8 +180,8 @@ int put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, co
   const u32 f = frame.fourcc;
   if (!info || info->mode == H264_REENCODE_EXTRACT_SEI) {
     if (check_input_fourcc(frame.plane[0].width, frame.plane[0].height, f) != 0) {
-      handle.printers.err_printf("H.264/AVC Error: %c%c%c%c color space isn't supported", f & 255, f >> 8 & 255,
-                                 f >> 16 & 255, f >> 24);
+      handle.printers.err_printf("H.264/AVC Error: %c%c%c%c color space isn't supported", f & 255,
+                                 f >> 8 & 255, f >> 16 & 255, f >> 24);
       return 1;
     }
     if (!has_all_planes(frame)) {
@@ -191,8 +197,8 @@ int put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, co
   }
   static constexpr const char* kFormats[] = {"I400", "I420", "I422", "I444"};
   if (result == -5)
-    handle.printers.err_printf("H.264/AVC Error: failed to convert %c%c%c%c to %dbit %s.", f & 255, f >> 8 & 255,
-                               f >> 16 & 255, f >> 24,
+    handle.printers.err_printf("H.264/AVC Error: failed to convert %c%c%c%c to %dbit %s.", f & 255,
+                               f >> 8 & 255, f >> 16 & 255, f >> 24,
                                std::max(handle.settings.BitDepthLuma, handle.settings.BitDepthChroma),
                                kFormats[handle.settings.ChromaFormat & 3]);
   else

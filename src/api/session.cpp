@@ -35,8 +35,7 @@ int begin_second_pass(EncoderHandle& handle, MultipassStream* stream) {
     return 0;
   }
   if (size > 0x7fffffff || !handle.stat_in.allocate(size, handle.printers.allocator())) {
-    handle.printers.err_printf(
-        "H.264/AVC Error: Memory for statistics input buffer can not be allocated.");
+    handle.printers.err_printf("H.264/AVC Error: Memory for statistics input buffer can not be allocated.");
     return kNoMemory;
   }
   handle.settings.StatInSize = size;
@@ -63,8 +62,7 @@ int set_up_stream_pass(EncoderHandle& handle, MultipassStream* stream, u32 kind)
   }
   if (!handle.stat_out.allocate(kStatisticsOutBytes, handle.printers.allocator())) {
     handle.links.stat_out_buffer = nullptr;
-    handle.printers.err_printf(
-        "H.264/AVC Error: Memory for statistics output buffer can not be allocated.");
+    handle.printers.err_printf("H.264/AVC Error: Memory for statistics output buffer can not be allocated.");
     return kNoMemory;
   }
   handle.links.stat_out_buffer = handle.stat_out.data();
@@ -130,7 +128,8 @@ int finish_session(EncoderHandle& handle, bool abort) {
   }
   const int closed = handle.encoder.Close();
   // A name in the settings may come from a text file: only a statistics file of ours goes.
-  if (handle.settings.Pass == 2 && handle.settings.StatFile[0]) remove_statistics_file(handle.settings.StatFile);
+  if (handle.settings.Pass == 2 && handle.settings.StatFile[0])
+    remove_statistics_file(handle.settings.StatFile);
   if (handle.session.multipass) ask(handle.session.multipass, H264_PASS_END);
   return closed != 0;
 }
@@ -175,14 +174,16 @@ int32_t h264OutVideoFlush(EncoderHandle* handle, uint32_t abort) {
   handle->printers.inf_printf("H.264/AVC: Abort");
   handle->encoder.Finish();
   handle->encoder.ResetQueue();
-  if (abort && !handle->session.ended) return handle->encoder.Start(handle->session.times.last_reference) != 0;
+  if (abort && !handle->session.ended)
+    return handle->encoder.Start(handle->session.times.last_reference) != 0;
   return 0;
 }
 
 int32_t h264OutVideoDone(EncoderHandle* handle, uint32_t abort) {
   if (!handle) return 1;
   handle->config_module.Unload();
-  handle->printers.dbg_printf(handle, 1, "H.264/AVC: %s encoding session ...", abort ? "Aborting" : "Finishing");
+  handle->printers.dbg_printf(handle, 1, "H.264/AVC: %s encoding session ...",
+                              abort ? "Aborting" : "Finishing");
   const int result = finish_session(*handle, abort);
   print_session_summary(*handle, abort);
   return result;

@@ -19,8 +19,8 @@ constexpr char kClosing[] =
 std::string qp_text(u64 sum, u64 count, u32 minimum, u32 maximum) {
   if (!count) return "QP avg = NA       QP min = NA   QP max = NA";
   char text[96];
-  std::snprintf(text, sizeof text, "QP avg = %6.3f   QP min = %2u   QP max = %2u", double(float(sum) / float(count)),
-                minimum, maximum);
+  std::snprintf(text, sizeof text, "QP avg = %6.3f   QP min = %2u   QP max = %2u",
+                double(float(sum) / float(count)), minimum, maximum);
   return text;
 }
 
@@ -66,7 +66,8 @@ void print_size(const PrinterTable& out, double bytes) {
     const char* name;
   } kUnits[] = {{1073741824, "GB"}, {1048576, "MB"}, {1024, "KB"}};
   for (const auto& u : kUnits)
-    if (bytes > u.unit) return out.inf_printf("  Total size: %.f bytes (%.2f %s)", bytes, bytes / u.unit, u.name);
+    if (bytes > u.unit)
+      return out.inf_printf("  Total size: %.f bytes (%.2f %s)", bytes, bytes / u.unit, u.name);
   out.inf_printf("  Total size: %.f bytes", bytes);
 }
 
@@ -123,7 +124,8 @@ void print_encoding_summary(std::FILE* file, const EncoderStatistics& s, int mod
     std::fseek(file, 0, SEEK_END);
     if (std::ftell(file) == 0)
       std::fputs("Frames Speed BitRate(Desired)  FRate  YPSNR  UPSNR  VPSNR  OPSNR\n", file);
-    std::fprintf(file, "%6d %5.1f %7.1f %6.3f", s.frames_coded, speed, s.average_bit_rate / 1000, s.frame_rate);
+    std::fprintf(file, "%6d %5.1f %7.1f %6.3f", s.frames_coded, speed, s.average_bit_rate / 1000,
+                 s.frame_rate);
     if (s.overall_psnr.all > 0)
       std::fprintf(file, " %6.3f %6.3f %6.3f %6.3f", s.overall_psnr.y, s.overall_psnr.u, s.overall_psnr.v,
                    s.overall_psnr.all);
@@ -136,7 +138,8 @@ void print_encoding_summary(std::FILE* file, const EncoderStatistics& s, int mod
   std::fprintf(file, "Pure encoding time       %llu ms\n", static_cast<unsigned long long>(s.encoding_time));
   std::fprintf(file, "Average time per frame   %2.3f ms\n", double(s.total_time) / frames);
   std::fprintf(file, "Average speed achieved   %.1f fps \n", speed);
-  std::fprintf(file, "Average bitrate          %.2f kbit/sec @ %.3f Hz\n", s.average_bit_rate / 1000, s.frame_rate);
+  std::fprintf(file, "Average bitrate          %.2f kbit/sec @ %.3f Hz\n", s.average_bit_rate / 1000,
+               s.frame_rate);
   std::fprintf(file, "Overall Average QP       %.2f\n", s.qp_sum / frames);
   const auto decibels = [file](const char* kind, char plane, double value) {
     std::fprintf(file, "%s PSNR (%c)        %6.3f dB\n", kind, plane, value);

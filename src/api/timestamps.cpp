@@ -10,11 +10,15 @@ i32 display_delay(const EncSettings& s) {
   if (s.BFramesReference) delay = s.PyramidCoding ? b / 2 + 1 : std::max(b - 1, 1);
   delay *= 2;
   switch (s.PulldownMode) {
-    case 0: return delay;
+    case 0:
+      return delay;
     case 1:
-    case 2: return 3 * (3 * delay / 2);
-    case 7: return 2 * delay;
-    default: return 3 * delay;
+    case 2:
+      return 3 * (3 * delay / 2);
+    case 7:
+      return 2 * delay;
+    default:
+      return 3 * delay;
   }
 }
 

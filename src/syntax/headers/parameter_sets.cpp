@@ -109,7 +109,8 @@ void write_vui(BitWriter& w, const VuiValues& v) {
 void write_sps_nal(BitWriter& w, BitWriter& out, const SpsValues& s, i32 start_code) {
   w.reset();
   w.put(s.profile_idc, 8);
-  for (i32 flag : {s.constraint_set0_flag, s.constraint_set1_flag, s.constraint_set2_flag, s.constraint_set3_flag})
+  for (i32 flag :
+       {s.constraint_set0_flag, s.constraint_set1_flag, s.constraint_set2_flag, s.constraint_set3_flag})
     w.put(flag, 1);
   w.put(0, 4);
   w.put(s.level_idc, 8);

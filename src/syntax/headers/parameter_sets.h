@@ -8,7 +8,8 @@ namespace h264 {
 
 // Each unit is composed in `scratch` and appended to `out`.
 void write_sps_nal(BitWriter& scratch, BitWriter& out, const SpsValues& sps, i32 start_code);
-void write_pps_nal(BitWriter& scratch, BitWriter& out, const SpsValues& sps, const PpsRecord& pps, i32 start_code);
+void write_pps_nal(BitWriter& scratch, BitWriter& out, const SpsValues& sps, const PpsRecord& pps,
+                   i32 start_code);
 // Nothing without auxiliary pictures.
 void write_sps_extension_nal(BitWriter& scratch, BitWriter& out, const AuxPictureValues& aux, i32 start_code);
 

@@ -1,0 +1,187 @@
+#include "deblock/deblock.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "deblock/edge_filter.h"
+#include "deblock/strength.h"
+#include "transform/quant_tables.h"
+
+namespace h264 {
+namespace {
+
+// Table 8-16 for 8-bit samples, by indexA and indexB.
+constexpr u8 kAlpha[52] = {0,  0,  0,  0,  0,  0,  0,   0,   0,   0,   0,   0,   0,   0,   0,   0,  4,  4,
+                           5,  6,  7,  8,  9,  10, 12,  13,  15,  17,  20,  22,  25,  28,  32,  36, 40, 45,
+                           50, 56, 63, 71, 80, 90, 101, 113, 127, 144, 162, 182, 203, 226, 255, 255};
+constexpr u8 kBeta[52] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0, 2,  2,
+                          2,  3,  3,  3,  3,  4,  4,  4,  6,  6,  7,  7,  8,  8,  9,  9, 10, 10,
+                          11, 11, 12, 12, 13, 13, 14, 14, 15, 15, 16, 16, 17, 17, 18, 18};
+// Table 8-17, by indexA and strength - 1.
+constexpr u8 kTc0[52][3] = {
+    {0, 0, 0},   {0, 0, 0},    {0, 0, 0},    {0, 0, 0},   {0, 0, 0},  {0, 0, 0},  {0, 0, 0},   {0, 0, 0},
+    {0, 0, 0},   {0, 0, 0},    {0, 0, 0},    {0, 0, 0},   {0, 0, 0},  {0, 0, 0},  {0, 0, 0},   {0, 0, 0},
+    {0, 0, 0},   {0, 0, 1},    {0, 0, 1},    {0, 0, 1},   {0, 0, 1},  {0, 1, 1},  {0, 1, 1},   {1, 1, 1},
+    {1, 1, 1},   {1, 1, 1},    {1, 1, 1},    {1, 1, 2},   {1, 1, 2},  {1, 1, 2},  {1, 1, 2},   {1, 2, 3},
+    {1, 2, 3},   {2, 2, 3},    {2, 2, 4},    {2, 3, 4},   {2, 3, 4},  {3, 3, 5},  {3, 4, 6},   {3, 4, 6},
+    {4, 5, 7},   {4, 5, 8},    {4, 6, 9},    {5, 7, 10},  {6, 8, 11}, {6, 8, 13}, {7, 10, 14}, {8, 11, 16},
+    {9, 12, 18}, {10, 13, 20}, {11, 15, 23}, {13, 17, 25}};
+
+// What serves every macroblock of the picture.
+struct PictureFilter {
+  const DeblockPicture& pic;
+  RefIds ids;
+  EdgeThresholds
+      thresholds[52 + 12];  // by average quantiser + 12: chroma quantisers of deep samples go below 0
+  const EdgeThresholds& at(int qp) const { return thresholds[qp + 12]; }
+};
+
+void fill_thresholds(PictureFilter& f) {
+  const int scale = f.pic.bit_depth - 8;
+  for (int qp = -12; qp < 52; ++qp) {
+    EdgeThresholds& t = f.thresholds[qp + 12];
+    const int a = std::clamp(qp + f.pic.filter_offset_a, 0, 51);
+    const int b = std::clamp(qp + f.pic.filter_offset_b, 0, 51);
+    t.alpha = kBeta[b] ? kAlpha[a] << scale : 0;
+    t.beta = kBeta[b] << scale;
+    for (int i = 0; i < 3; ++i) t.tc0[i + 1] = kTc0[a][i] << scale;
+  }
+}
+
+// Plane 0 is luma. The quantiser of an I_PCM macroblock is 0.
+int plane_qp(const DeblockPicture& pic, const MbRecord& mb, int plane) {
+  const int qp = mb.flags & kMbPcm ? 0 : mb.qp_y;
+  if (plane == 0) return qp;
+  const int index = std::clamp(qp + pic.chroma_qp_offset[plane - 1], -6 * (pic.bit_depth - 8), 51);
+  return index < 0 ? index : ChromaQpTable[index];
+}
+
+bool any(const u8 strength[4]) {
+  u32 word;
+  std::memcpy(&word, strength, 4);
+  return word != 0;
+}
+
+// One plane of one macroblock.
+template <class Pel>
+struct MbPlane {
+  const PictureFilter& f;
+  const MbRecord& mb;
+  const EdgeStrengths& s;
+  int plane;  // 0 luma
+  Pel* origin;
+  ptrdiff_t line;  // between the macroblock's own lines: a field macroblock of MBAFF has every other one
+  ptrdiff_t stride;
+  const EdgeFilters<Pel>& filters;
+
+  int own_qp() const { return plane_qp(f.pic, mb, plane); }
+  const EdgeThresholds& between(const MbRecord& other) const {
+    return f.at((own_qp() + plane_qp(f.pic, other, plane) + 1) >> 1);
+  }
+  int width() const { return plane == 0 || f.pic.chroma_format == 3 ? 16 : 8; }
+  int height() const { return plane == 0 || f.pic.chroma_format != 1 ? 16 : 8; }
+
+  void edge(Pel* q0, ptrdiff_t across, ptrdiff_t along, const u8 strength[4], int length,
+            const EdgeThresholds& t) const {
+    if (!t.alpha || !any(strength)) return;
+    if (plane == 0)
+      filters.luma(q0, across, along, strength, t, f.pic.bit_depth);
+    else
+      filters.chroma(q0, across, along, strength, length / 4, t, f.pic.bit_depth);
+  }
+
+  // The left edge beside a pair of the other kind: every line has its own neighbour.
+  void left_by_row() const {
+    const bool field = mb.flags & kMbField;
+    for (int r = 0; r < height(); ++r) {
+      // A chroma line of 4:2:0 goes with the luma line that faces the same macroblock.
+      const int i = height() == 16 ? r : field ? 2 * r : 4 * (r >> 1) + (r & 1);
+      const EdgeThresholds& t = between(*s.left_row_mb[i]);
+      if (!t.alpha) continue;
+      if (plane == 0)
+        filter_luma_line(origin + r * line, 1, s.left_row[i], t, f.pic.bit_depth);
+      else
+        filter_chroma_line(origin + r * line, 1, s.left_row[i], t, f.pic.bit_depth);
+    }
+  }
+
+  void vertical_edges(bool inner) const {
+    if (s.left_by_row)
+      left_by_row();
+    else if (s.left_mb)
+      edge(origin, 1, line, s.left, height(), between(*s.left_mb));
+    if (!inner) return;
+    const int scale = 16 / width();
+    for (int e = 1; e < width() / 4; ++e)
+      if (has_transform_edge(e))
+        edge(origin + 4 * e, 1, line, s.inner_v[e * scale - 1], height(), f.at(own_qp()));
+  }
+
+  void horizontal_edges(bool inner) const {
+    if (s.top2_mb) {
+      // Each field of this frame macroblock against the same field above it.
+      edge(origin, 2 * stride, 1, s.top, width(), between(*s.top_mb));
+      edge(origin + stride, 2 * stride, 1, s.top2, width(), between(*s.top2_mb));
+    } else if (s.top_mb) {
+      edge(origin, line, 1, s.top, width(), between(*s.top_mb));
+    }
+    if (!inner) return;
+    const int scale = 16 / height();
+    for (int e = 1; e < height() / 4; ++e)
+      if (has_transform_edge(e))
+        edge(origin + 4 * e * line, line, 1, s.inner_h[e * scale - 1], width(), f.at(own_qp()));
+  }
+
+  bool has_transform_edge(int e) const { return plane != 0 || !(mb.flags & kMbTransform8x8) || e == 2; }
+};
+
+template <class Pel>
+void deblock_mb(const PictureFilter& f, int column, int address) {
+  const DeblockPicture& pic = f.pic;
+  const MbRecord& mb = pic.mbs[address];
+  const EdgeStrengths s = compute_mb_bs(pic, f.ids, address);
+  const bool inner = !(mb.flags & kMbSkip) || pic.slice_type == kSliceB;
+  const EdgeFilters<Pel>& filters = edge_filters<Pel>(pic.tier);
+  const bool field = pic.mbaff && (mb.flags & kMbField);
+  const int row = pic.mbaff ? address / 2 / pic.mb_width : address / pic.mb_width;
+
+  for (int plane = 0; plane < (pic.chroma_format ? 3 : 1); ++plane) {
+    const ptrdiff_t stride = plane ? pic.chroma_stride : pic.luma_stride;
+    MbPlane<Pel> p{f, mb, s, plane, pic.planes.get<Pel>(plane), field ? 2 * stride : stride, stride, filters};
+    int y = row * p.height();
+    if (pic.mbaff) y = 2 * y + (address & 1 ? (field ? 1 : p.height()) : 0);
+    p.origin += y * stride + column * p.width();
+    p.vertical_edges(inner);
+    p.horizontal_edges(inner);
+  }
+}
+
+template <class Pel>
+void deblock_rows(const PictureFilter& f, Wavefront& rows, SharedThreadPool* pool, int participants) {
+  const DeblockPicture& pic = f.pic;
+  const int mbaff = pic.mbaff;
+  rows.start(0, pic.mb_width * (pic.mb_height >> mbaff), pic.mb_width);
+  rows.run(pool, participants, [&](const Wavefront::Row& row) {
+    for (int x = row.first; x < row.end; ++x) {
+      rows.wait_for_row_above(row.index, x);
+      const int address = (row.index * pic.mb_width + x) << mbaff;
+      for (int i = 0; i <= mbaff; ++i) deblock_mb<Pel>(f, x, address + i);
+      rows.publish_row_progress(row.index, x);
+    }
+  });
+}
+
+}  // namespace
+
+void deblock_picture(const DeblockPicture& picture, Wavefront& rows, SharedThreadPool* pool,
+                     int participants) {
+  PictureFilter f{picture, {}, {}};
+  fill_ref_ids(*picture.refs, f.ids);
+  fill_thresholds(f);
+  if (picture.bit_depth > 8)
+    deblock_rows<u16>(f, rows, pool, participants);
+  else
+    deblock_rows<u8>(f, rows, pool, participants);
+}
+
+}  // namespace h264

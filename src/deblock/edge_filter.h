@@ -1,0 +1,33 @@
+// The filters across one edge (clauses 8.7.2.2 to 8.7.2.4), for any direction and sample width.
+#pragma once
+
+#include "runtime/types.h"
+
+namespace h264 {
+
+// Thresholds at sample scale. The edge stays as it is when alpha is 0.
+struct EdgeThresholds {
+  i32 alpha = 0, beta = 0;
+  i32 tc0[5] = {};  // by strength; 1 to 3 are in use
+};
+
+// `q0` is the first sample behind the edge; `across` leads over the edge, `along` to the next line of it.
+// Each strength covers `lines` lines; all four are 4, or none is.
+template <class Pel>
+struct EdgeFilters {
+  void (*luma)(Pel* q0, ptrdiff_t across, ptrdiff_t along, const u8 strength[4], const EdgeThresholds& t,
+               int bit_depth);
+  void (*chroma)(Pel* q0, ptrdiff_t across, ptrdiff_t along, const u8 strength[4], int lines,
+                 const EdgeThresholds& t, int bit_depth);
+};
+
+template <class Pel>
+const EdgeFilters<Pel>& edge_filters(SimdTier tier);
+
+// One line.
+template <class Pel>
+void filter_luma_line(Pel* q0, ptrdiff_t across, int strength, const EdgeThresholds& t, int bit_depth);
+template <class Pel>
+void filter_chroma_line(Pel* q0, ptrdiff_t across, int strength, const EdgeThresholds& t, int bit_depth);
+
+}  // namespace h264
