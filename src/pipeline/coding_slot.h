@@ -1,0 +1,37 @@
+// Everything that one picture needs while it is coded.
+#pragma once
+
+#include "pipeline/slice_jobs.h"
+#include "records/picture.h"
+#include "runtime/thread_pool.h"
+
+namespace h264 {
+
+struct CodingSlot : PictureEncodeSlot {
+  // In the order in which they are made: tasks must end before what they use goes.
+  BitWriter headers, output;
+  AlignedBuffer<MbRecord> records;
+  HostVector<SliceEncoder> slice_records;
+  HostVector<HostPtr<SliceJob>> slice_jobs;
+  Wavefront filter_rows;
+  HostPtr<ForkJoin> slice_group;   // one encode or write job for each slice
+  HostPtr<ForkJoin> filter_group;  // the deblocking task
+  Semaphore* wakeup = nullptr;     // the encoding loop's: released when a stage of the picture is done
+};
+
+// 0, or 2 when memory runs out.
+int init_coding_slot(CodingSlot& slot, int index, const CodingContext& coding, const QuantTables& quant,
+                     SharedThreadPool& pool, CExtAllacator allocator);
+
+// Hand the picture's slices to the pool. The context has its references, quantiser map and DPB picture.
+void start_slice_encoding(CodingSlot& slot, int qp);
+void start_slice_writing(CodingSlot& slot);
+
+// Filters the reconstruction when somebody will look at the result, and pads its borders.
+void start_deblocking(CodingSlot& slot);
+void deblock_picture_task(CodingSlot& slot);
+
+// A picture is complete when it is both written and filtered, in whatever order.
+void finish_stage(CodingSlot& slot, PictureState stage);
+
+}  // namespace h264

@@ -1,0 +1,243 @@
+#include "pipeline/enc_queue.h"
+
+#include <algorithm>
+
+#include "runtime/clock.h"
+#include "runtime/cpu.h"
+#include "settings/video_types.h"
+
+namespace h264 {
+namespace {
+
+i32 frames_in(i32 seconds, const EncSettings& settings) {
+  return static_cast<i32>(i64{seconds} * settings.TimeScale / std::max(settings.NumUnitsInTick, 1));
+}
+
+// Frames that must be known behind a picture before it is coded; the input queue keeps as many ready.
+i32 lookahead_depth(const EncSettings& s) {
+  const i32 reordering = s.BFramesCount > 0 ? s.BFramesCount + 1 : s.DetachThreads ? 1 : 0;
+  return std::max(s.EnableSCD + reordering, frames_in(s.EncodingBuffering, s));
+}
+
+// These formats number their IDR pictures 3, 4, 5, 3, 4, ...
+bool cycles_idr_numbers(i32 video_type) {
+  return video_type == 18 || video_type == 19 || video_type == 82 || (video_type >= 86 && video_type <= 105);
+}
+
+i32 vbv_preview_depth(const EncSettings& s, i32 lookahead) {
+  if (!s.VBVPreview) return 0;
+  return lookahead + (video_type_is(s.VideoType, kIntraFormat) ? 1 : 2 * s.BFramesCount + 3);
+}
+
+// A buffering period begins with every IDR picture, and with the other I pictures that bring parameter sets.
+bool starts_buffering_period(const EncFrameContext& c) {
+  const EncSettings& s = c.settings;
+  if (c.is_idr()) return true;
+  if (c.type != kPictureI || !c.opens_frame()) return false;
+  if (video_type_is(s.VideoType, kLongXavc)) return true;
+  if (s.StreamType < 2 || video_type_is(s.VideoType, kIntraFormat)) return false;
+  constexpr i32 kDiscFormats = 64;  // their buffering period stands behind the sequence parameter set
+  return s.VideoType == kDiscFormats ? s.WriteSPS != 0 : s.WritePPS != 0;
+}
+
+void set_source_planes(EncFrameContext& c, const SourcePicture& source, bool deep) {
+  c.source = source.planes;
+  if (!c.is_bottom()) return;
+  for (int i = 0; i < 3; ++i) {
+    const i64 line = i64{i == 0 ? c.luma->stride : c.chroma->stride} << deep;
+    if (c.source.origin[i]) c.source.origin[i] = static_cast<u8*>(c.source.origin[i]) + line;
+  }
+}
+
+void copy_analysis(EncFrameContext& c, const SourcePicture& source, int bit_depth) {
+  c.complexity = source.complexity;
+  c.intra_cost = source.intra_cost ? source.intra_cost : source.complexity;
+  c.intra_mb_count = source.intra_mb_count;
+  c.inter_mb_count = source.inter_mb_count;
+  c.static_mb_count = source.static_mb_count;
+  c.grain_estimate = source.grain_estimate;
+  constexpr i32 kMidGrey = 128;  // where nothing was measured
+  c.luma_mean = source.luma_mean < 0 ? kMidGrey : source.luma_mean >> (bit_depth - 8);
+}
+
+// What the coding of an earlier picture left behind.
+void reset_frame_context(EncFrameContext& c, const CodingContext& coding) {
+  c.luma = coding.luma;
+  c.chroma = coding.chroma;
+  c.mb_map = coding.mb_map;
+  c.settings = *coding.settings;
+  c.refresh = coding.refresh;
+  c.pps = nullptr;
+  c.picture = nullptr;
+  c.refs = {};
+  c.weights.reset();
+  c.adaptive_ref_pic_marking_mode_flag = 0;
+  c.marking[0] = {};
+  c.repeat_parameter_sets = c.emergency = 0;
+  c.qp = c.max_qp = 0;
+  c.min_qp = 51;
+  c.qp_sum = c.slice_bits = c.estimated_bits = c.accounted_bits = c.access_unit_bits = 0;
+  c.average_qp = 0;
+  c.size_ratio = 1;
+  c.largest_slice_bits = c.recode_count = c.write_count = c.final_attempt = 0;
+  c.initial_removal_delay = c.initial_removal_delay_offset = 0;
+  c.fullness_before = c.fullness_after = c.filler_bytes = 0;
+  c.sps_written = c.pps_written = 0;
+  c.pps_offset = 0;
+  c.sei_mask = 0;
+  c.timing = {};
+  c.slices_encoded = c.slices_written = 0;
+}
+
+}  // namespace
+
+CEncQueue::CEncQueue(CExtAllacator allocator)
+    : allocator_(allocator), contexts_(allocator), slots_(allocator), free_(allocator), ready_(allocator) {}
+
+CEncQueue::~CEncQueue() = default;
+
+int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource* source, SharedThreadPool* pool,
+                    int slot_count) try {
+  if (!source) return -2;
+  const EncSettings& settings = *coding.settings;
+  coding_ = &coding;
+  source_ = source;
+  idr_number_ = cycles_idr_numbers(settings.VideoType) ? 2 : -1;
+  gop_start_ = -settings.CpbRemovalDelay;
+
+  pool_ = pool;
+  if (!pool) {
+    const int threads = settings.NumThreads == 1 ? -2 : settings.NumThreads < 0 ? 1 : settings.NumThreads;
+    own_pool_ = make_host<SharedThreadPool>(allocator_, allocator_, threads, query_cpu_info().logical_processors);
+    pool_ = own_pool_.get();
+    if (pool_->TakeStatus() != 0) return -1;
+  }
+
+  quant_ = make_host<QuantTables>(allocator_);
+  SetQuantTables(pps);
+
+  const i32 lookahead = lookahead_depth(settings);
+  following_.reserve(lookahead);
+  for (int i = 0; i <= slot_count; ++i) {
+    contexts_.push_back(make_host<EncFrameContext>(allocator_));
+    EncFrameContext& c = *contexts_.back();
+    reset_frame_context(c, coding);
+    c.lookahead_depth = lookahead;
+    c.lookahead.reserve(lookahead);
+    c.vbv_preview_depth = vbv_preview_depth(settings, lookahead);
+    c.aq_map.resize(coding.mb_map->plane_size);
+    free_.push_back(&c);
+  }
+  for (int i = 0; i < slot_count; ++i) {
+    slots_.push_back(make_host<CodingSlot>(allocator_));
+    if (const int result = init_coding_slot(*slots_.back(), i, coding, *quant_, *pool_, allocator_)) return result;
+  }
+  return 0;
+} catch (const std::bad_alloc&) {
+  return 2;
+}
+
+void CEncQueue::SetQuantTables(const PpsList& pps) {
+  // With several picture parameter sets the last one's lists hold for all.
+  const ScalingLists& lists = pps.record[std::max(pps.count - 1, 0)].scaling;
+  ScalingWeights weights;
+  std::copy(&lists.list_4x4[0][0], &lists.list_4x4[0][0] + 6 * 16, &weights.w4x4[0][0]);
+  std::copy(&lists.list_8x8[0][0], &lists.list_8x8[0][0] + 2 * 64, &weights.w8x8[0][0]);
+  fill_quant_tables(*quant_, weights, coding_->settings->QuantOptimization);
+}
+
+EncFrameContext* CEncQueue::GetFrame(bool may_block) {
+  if (ready_.empty() && !FetchFromInput(may_block)) return nullptr;
+  EncFrameContext* context = ready_.front();
+  ready_.pop_front();
+  context->start_stamp = read_time_counter(context->settings.PreciseTimeMeasurement);
+  return context;
+}
+
+bool CEncQueue::FetchFromInput(bool may_block) {
+  const size_t needed = coding_->field_pictures() ? 2 : 1;
+  if (free_.size() < needed) return false;
+  if (!may_block && source_->PendingCount() == 0) return false;
+  SourceFrameData* frame = source_->GetFrame(following_);
+  if (!frame) return false;
+
+  const FrameInfo& info = frame->info;
+  const u32 idr = info.idr ? kPicIdr : 0;
+  if (!frame->picture.field_pair) {
+    PrepareNext(*frame, kPicFrame | idr, info.decision, following_);
+  } else {
+    const EncSettings& settings = *coding_->settings;
+    const u32 first = settings.TopFieldFirst ? u32{kPicTop} : u32{kPicBottom};
+    PrepareNext(*frame, first | kPicFirstField | idr, info.decision, following_);
+    const i32 second_type = info.decision == kPictureI && settings.MaxIntraPeriod != 1 ? i32{kPictureP} : info.decision;
+    PrepareNext(*frame, first ^ (kPicTop | kPicBottom), second_type, following_);
+  }
+  ++fetched_frames_;
+  return true;
+}
+
+void CEncQueue::PrepareNext(SourceFrameData& frame, u32 flags, i32 type,
+                            const std::vector<LookaheadEntry>& following) {
+  EncFrameContext& c = *free_.front();
+  free_.pop_front();
+  reset_frame_context(c, *coding_);
+  c.lookahead = following;
+  prepare_frame_context(c, frame, flags, type);
+  ready_.push_back(&c);
+}
+
+void CEncQueue::prepare_frame_context(EncFrameContext& c, SourceFrameData& frame, u32 flags, i32 type) {
+  const FrameInfo& info = frame.info;
+  const int second = flags & (kPicFrame | kPicFirstField) ? 0 : 1;
+  const int pictures = flags & kPicFrame ? 1 : 2;  // of a source frame
+
+  c.type = type == kPictureB && info.reference ? kPictureRefB : type;
+  c.flags = c.type == kPictureI ? flags : flags & ~kPicIdr;
+  c.source_mode = frame.analysis ? frame.analysis->kind : 0;
+  c.poc = 2 * info.number + second;
+  c.display_number = 2 * info.frame_counter + second;
+  c.coding_number = 2 * fetched_frames_ + second;
+  c.time_code_count = info.presentation_time + second;
+  c.pts = info.presentation_time + second;
+  c.dts = (frame.analysis ? frame.analysis->decode_time : 0) + second;
+  c.pic_struct = info.pic_struct;
+
+  if (c.is_idr()) {
+    c.poc = frame_num_ = 0;
+    if (++idr_number_ > 5 && cycles_idr_numbers(c.settings.VideoType)) idr_number_ = 3;
+  }
+  c.idr_number = idr_number_;
+  c.frame_num = frame_num_;
+  if (info.reference || info.idr) {
+    c.flags |= kPicReference;
+    if (!(flags & kPicFirstField)) ++frame_num_;  // both fields have the same number
+  }
+
+  c.duration = info.duration / pictures;
+  c.start_time = running_time_;
+  running_time_ += c.duration;
+  c.cpb_removal_delay = static_cast<i32>(c.start_time - gop_start_);
+  if (starts_buffering_period(c)) {
+    c.flags |= kPicGopStart;
+    gop_start_ = c.start_time;
+  }
+  c.gop_time = static_cast<i32>(c.start_time - gop_start_);
+  c.dpb_output_delay = frame.analysis ? frame.analysis->output_delay : 0;
+
+  set_source_planes(c, frame.picture, coding_->deep());
+  copy_analysis(c, frame.picture, coding_->bit_depth);
+  c.frame = &frame;
+  c.source_frame = &frame;
+  c.end_in_sight = static_cast<i32>(c.lookahead.size()) < c.lookahead_depth;
+  c.pictures_left = (static_cast<i32>(c.lookahead.size()) + 1) * pictures - second;
+}
+
+void CEncQueue::ReleaseFrame(EncFrameContext* context) {
+  context->flags |= kPicInUse;
+  if (!(context->flags & kPicFirstField)) source_->ReturnFrame(context->frame);
+  context->frame = nullptr;
+  context->state = PictureState::Idle;
+  free_.push_back(context);
+}
+
+}  // namespace h264

@@ -1,0 +1,65 @@
+// The pictures between the input queue and the encoding loop: turns queued frames into pictures to code, one
+// for a frame and two for a field pair, and owns the slots that they are coded in.
+#pragma once
+
+#include <deque>
+
+#include "pipeline/coding_slot.h"
+#include "pipeline/frame_source.h"
+#include "transform/quant_tables.h"
+
+namespace h264 {
+
+class CEncQueue {
+ public:
+  explicit CEncQueue(CExtAllacator allocator);
+  ~CEncQueue();
+
+  // `pool` may be null: then the queue makes its own. Returns 0, -2 without a source, 2 without memory, -1 when
+  // the pool's workers can't run where they should.
+  int Init(const CodingContext& coding, const PpsList& pps, FrameSource* source, SharedThreadPool* pool,
+           int slot_count);
+
+  // The rest is for the encoding thread.
+
+  // The next picture in coding order, or null. With may_block it waits for the input.
+  EncFrameContext* GetFrame(bool may_block);
+  // The picture is delivered. The last one of a source frame gives that back.
+  void ReleaseFrame(EncFrameContext* context);
+  // No picture will come any more before the input goes on: a drain or an abort is under way.
+  bool Exhausted() { return ready_.empty() && source_->Exhausted(); }
+
+  // A new sequence begins: coding numbers go on from `first_frame`.
+  void ResetCounters(int first_frame = 0) { fetched_frames_ = first_frame; }
+  // After a change of the scaling lists, while no picture is in coding.
+  void SetQuantTables(const PpsList& pps);
+
+  int slot_count() const { return static_cast<int>(slots_.size()); }
+  CodingSlot& slot(int i) { return *slots_[i]; }
+  const QuantTables& quant_tables() const { return *quant_; }
+  SharedThreadPool& pool() { return *pool_; }
+
+ private:
+  bool FetchFromInput(bool may_block);
+  void PrepareNext(SourceFrameData& frame, u32 flags, i32 type, const std::vector<LookaheadEntry>& following);
+  void prepare_frame_context(EncFrameContext& c, SourceFrameData& frame, u32 flags, i32 type);
+
+  const CExtAllacator allocator_;
+  const CodingContext* coding_ = nullptr;
+  FrameSource* source_ = nullptr;
+  HostPtr<SharedThreadPool> own_pool_;
+  SharedThreadPool* pool_ = nullptr;
+  HostPtr<QuantTables> quant_;
+  HostVector<HostPtr<EncFrameContext>> contexts_;
+  HostVector<HostPtr<CodingSlot>> slots_;
+  std::deque<EncFrameContext*, StlAllocatorT<EncFrameContext*>> free_, ready_;
+  std::vector<LookaheadEntry> following_;  // of the frame being fetched
+
+  std::atomic<i32> fetched_frames_{0};  // the host thread resets it between sequences
+  i64 running_time_ = 0;                // ticks: the durations of all pictures so far
+  i64 gop_start_ = 0;                   // when the last buffering period began
+  i32 frame_num_ = 0;                   // reference frames since the last IDR picture
+  i32 idr_number_ = -1;
+};
+
+}  // namespace h264

@@ -1,0 +1,302 @@
+#include "pipeline/slice_jobs.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "analysis/analysis.h"
+#include "pipeline/coding_slot.h"
+#include "pipeline/slice_header_setup.h"
+#include "settings/video_types.h"
+#include "syntax/headers/slice_header.h"
+#include "syntax/macroblock/mb_writer.h"
+
+namespace h264 {
+namespace {
+
+template <class Pel>
+HostVector<HostPtr<MbEncoderContext<Pel>>>& contexts_of(SliceJob& job) {
+  if constexpr (sizeof(Pel) == 1)
+    return job.contexts8;
+  else
+    return job.contexts16;
+}
+
+template <class Pel>
+bool make_contexts(SliceJob& job, const CodingContext& coding, CExtAllacator allocator) {
+  auto& contexts = contexts_of<Pel>(job) = HostVector<HostPtr<MbEncoderContext<Pel>>>(allocator);
+  contexts.reserve(job.threads);
+  for (int i = 0; i < job.threads; ++i) {
+    contexts.push_back(make_host<MbEncoderContext<Pel>>(allocator));
+    if (!init_mb_encoder(*contexts.back(), coding)) return false;
+  }
+  return true;
+}
+
+// ---- Encoding -------------------------------------------------------------------------------------
+
+// Codes a macroblock, more coarsely as long as it is larger than the standard allows or holds levels that
+// can't be written.
+template <class Pel>
+void encode_mb_with_bit_cap(MbEncoderContext<Pel>& ctx, int address) {
+  const SliceEncoder& slice = *ctx.slice;
+  const i64 cap = slice.mb_bit_cap;
+  begin_mb(ctx, address);
+  for (;;) {
+    const bool coded = decide_mb_mode(ctx);
+    const i64 bits = ctx.best_bits;
+    if (ctx.qp >= 51 || (coded && (bits <= cap || slice.emergency))) break;
+    const int step = coded && bits > cap * 9 / 8 ? 8 : !coded || bits > cap * 33 / 32 ? 3 : 1;
+    set_mb_qp(ctx, std::min(51, ctx.qp + step));
+  }
+  finish_mb(ctx);
+  fill_mb_record(ctx);
+  collect_mb_residual(ctx);
+}
+
+// The quantiser that a decoder has after this macroblock: one without mb_qp_delta keeps the last one. At the
+// start of a row that may be an earlier row's, which is filled in when all rows are done.
+void settle_quantiser(MbRecord& mb, RowResult& row) {
+  const bool sends = !(mb.flags & (kMbSkip | kMbPcm)) && (mb.cbp || (mb.flags & kMbIntra16x16));
+  if (sends) row.last_qp = mb.qp;
+  mb.qp_inherited = !sends;
+  if (row.last_qp < 0)
+    ++row.unsettled;
+  else
+    mb.qp_y = static_cast<u8>(row.last_qp);
+}
+
+template <class Pel>
+void encode_mb(MbEncoderContext<Pel>& ctx, int address, int qp, RowResult& row) {
+  set_mb_qp(ctx, qp);
+  row.qp_sum += qp;
+  encode_mb_with_bit_cap(ctx, address);
+  MbRecord& mb = *ctx.cur_rec;
+  settle_quantiser(mb, row);
+  row.stats.residual_bits += ctx.best_bits;
+  row.stats.min_qp = std::min<i32>(row.stats.min_qp, mb.qp);
+  row.stats.max_qp = std::max<i32>(row.stats.max_qp, mb.qp);
+  row.stats.qp_sum += mb.qp;
+}
+
+// Row numbers count macroblock rows of the picture.
+bool in_refresh_band(const EncFrameContext& c, int row) {
+  const EncSettings& settings = c.settings;
+  if (!settings.AIRMode || !c.is_reference()) return false;
+  if (settings.AIRMode == 4) return c.refresh.split > 0 && row % c.refresh.split == c.refresh.start;
+  return row >= c.refresh.start && row < c.refresh.start + c.refresh.width;
+}
+
+int refreshed_qp(int qp, const EncSettings& settings) {
+  return std::min(std::max(qp + settings.AIRQPOffset, settings.QuantMin), settings.QuantMax);
+}
+
+// Whether the lines of a pair resemble those of their own field more than the lines between them. `top` is
+// the pair's first source line.
+template <class Pel>
+bool pair_prefers_fields(const Pel* top, int stride, const KernelTable<Pel>& kernels) {
+  const auto distance = [&](const Pel* line, int step, int to) {
+    return static_cast<i64>(kernels.sad.h[2](line, line + to * stride, step * stride, step * stride, 16));
+  };
+  const i64 frame = distance(top, 1, 1) + distance(top + 16 * stride, 1, 1);
+  const i64 fields = distance(top, 2, 2) + distance(top + stride, 2, 2);
+  return frame > fields;
+}
+
+template <class Pel>
+bool decide_pair(const MbEncoderContext<Pel>& ctx, int column, int pair_row) {
+  const EncFrameContext& c = *ctx.frame;
+  const PlaneGeometry& luma = *c.luma;
+  if (ctx.slice->emergency || 32 * pair_row + 31 >= luma.height) return false;
+  const Pel* top = c.source.get<Pel>(0) + i64{32} * pair_row * luma.stride + 16 * column;
+  return pair_prefers_fields(top, luma.stride, *ctx.kernels);
+}
+
+template <class Pel>
+void encode_mb_row(SliceJob& job, const Wavefront::Row& row) {
+  const SliceEncoder& slice = *job.slice;
+  const EncFrameContext& frame = *slice.context;
+  MbEncoderContext<Pel>& ctx = *contexts_of<Pel>(job)[row.participant];
+  if (!std::exchange(job.context_ready[row.participant], 1)) setup_mb_encoder_for_slice(ctx, slice);
+
+  // The row above has named its context once its first column is done; a slice may begin inside its row.
+  job.rows.wait_for_row_above(row.index, row.index == 1 ? slice.first_column : 0);
+  RowResult& result = job.results[row.index] = {};
+  const MbContext* above = row.index ? job.results[row.index - 1].context : nullptr;
+  result.context = &ctx;
+  begin_mb_row(ctx, static_cast<const MbEncoderContext<Pel>*>(above), row.first,
+               slice.levels + i64{row.index} * slice.level_row_size);
+
+  const int width = slice.coding->mb_width();
+  const int mbaff = slice.coding->mbaff();
+  const int picture_row = slice.first_row + row.index;  // of pairs in MBAFF frames
+  const bool refresh = in_refresh_band(frame, picture_row << mbaff);
+  const bool grey_start = video_type_is(frame.settings.VideoType, kIntraFormat);
+  const i8* map = frame.aq_map.data() + i64{width} * (picture_row << mbaff);
+  const auto quantiser = [&](int column, int line) {
+    const int qp = map[line * width + column];
+    return refresh ? refreshed_qp(qp, frame.settings) : qp;
+  };
+  ctx.air_intra = refresh;
+  ctx.field_mb = frame.is_field();
+
+  for (int column = row.first; column < row.end; ++column) {
+    job.rows.wait_for_row_above(row.index, column);
+    if (column == 0 && grey_start) reset_left_samples(ctx);
+    const int address = (picture_row * width + column) << mbaff;
+    if (mbaff) ctx.field_mb = decide_pair(ctx, column, picture_row);
+    for (int line = 0; line <= mbaff; ++line) encode_mb(ctx, address + line, quantiser(column, line), result);
+    job.rows.publish_row_progress(row.index, column);
+  }
+}
+
+// Adds the rows up and gives the macroblocks that inherit their quantiser across rows the right one.
+void collect_rows(SliceJob& job) {
+  SliceEncoder& slice = *job.slice;
+  const int mbaff = slice.coding->mbaff();
+  const int row_size = slice.coding->mb_width() << mbaff;
+  int qp = slice.qp;
+  int address = slice.first_mb;
+  for (int r = 0; r < slice.row_count; ++r) {
+    const RowResult& row = job.results[r];
+    for (int i = 0; i < row.unsettled; ++i) slice.mb_records[address + i].qp_y = static_cast<u8>(qp);
+    if (row.last_qp >= 0) qp = row.last_qp;
+    address += r == 0 ? row_size - (slice.first_column << mbaff) : row_size;
+
+    RcMbStats& sum = slice.encode_stats;
+    slice.qp_sum += row.qp_sum;
+    slice.bit_sum += row.stats.residual_bits;
+    sum.residual_bits += row.stats.residual_bits;
+    sum.min_qp = std::min(sum.min_qp, row.stats.min_qp);
+    sum.max_qp = std::max(sum.max_qp, row.stats.max_qp);
+    sum.qp_sum += row.stats.qp_sum;
+  }
+}
+
+// The last slice sums the picture up: the others are done by then.
+void finish_slice_encoding(SliceJob& job) {
+  CodingSlot& slot = *job.slot;
+  EncFrameContext& c = *slot.context;
+  if (c.slices_encoded.fetch_add(1, std::memory_order_acq_rel) + 1 < slot.slice_count) return;
+  c.qp_sum = c.slice_bits = 0;
+  c.largest_slice_bits = 0;
+  int mb_count = 0;
+  for (int i = 0; i < slot.slice_count; ++i) {
+    const SliceEncoder& slice = slot.slices[i];
+    c.qp_sum += slice.qp_sum;
+    c.slice_bits += slice.bit_sum;
+    c.largest_slice_bits = std::max(c.largest_slice_bits, static_cast<i32>(slice.bit_sum));
+    mb_count += slice.mb_count;
+  }
+  c.average_qp = static_cast<double>(c.qp_sum) / mb_count;
+  c.state = PictureState::Encoded;
+  if (slot.wakeup) slot.wakeup->release();
+}
+
+// ---- Writing --------------------------------------------------------------------------------------
+
+void prepare_writer(SliceEncoder& slice) {
+  MbWriterContext& w = slice.write = {};
+  w.sps = slice.header.sps;
+  w.pps = slice.header.pps;
+  w.slice_type = slice.slice_type;
+  w.writer = slice.writer;
+  w.mb_width = slice.coding->mb_width();
+  w.previous_qp = slice.qp;
+  w.cabac = slice.cabac;
+  w.contexts = slice.contexts;
+  w.stats = &slice.write_stats;
+}
+
+void write_macroblocks(SliceEncoder& slice) {
+  MbWriterContext& w = slice.write;
+  const auto write = slice.header.pps->entropy_coding_mode_flag ? write_mb_cabac : write_mb_cavlc;
+  const RefPicLists& refs = slice.context->refs;
+  const int mbaff = slice.coding->mbaff();
+  const int row_size = slice.coding->mb_width() << mbaff;
+  const int end = slice.first_mb + slice.mb_count;
+  int row_end = slice.first_mb;
+  int row = 0;
+  for (int address = slice.first_mb; address < end; ++address) {
+    if (address == row_end) {
+      row_end += row == 0 ? row_size - (slice.first_column << mbaff) : row_size;
+      w.levels = slice.levels + i64{row++} * slice.level_row_size;
+    }
+    w.current = &slice.mb_records[address];
+    for (int x = 0; x < 2; ++x) w.active_refs[x] = refs.active[w.current->list_set][x];
+    w.last_macroblock = address + 1 == end;
+    write(w);
+    w.previous = w.current;
+  }
+}
+
+}  // namespace
+
+bool init_slice_job(SliceJob& job, SliceEncoder& slice, const SliceSpan& span, const CodingContext& coding,
+                    SharedThreadPool* pool, CExtAllacator allocator) {
+  slice.first_mb = span.first_mb;
+  slice.mb_count = span.mb_count;
+  slice.first_column = span.first_column;
+  slice.first_row = span.first_row;
+  slice.row_count = span.row_count;
+  slice.coding = &coding;
+  slice.level_row_size = (coding.mb_width() << coding.mbaff()) * kLevelsPerMb;
+
+  job.slice = &slice;
+  job.pool = pool;
+  // More threads than workers and the caller can't run, and each needs a row.
+  job.threads = std::clamp(pool ? pool->GetThreadCount() + 1 : 1, 1, span.row_count);
+  constexpr int kFirstBytesPerMb = 64;  // the writer grows
+  if (!job.writer.allocate(size_t(span.mb_count) * kFirstBytesPerMb, allocator)) return false;
+  if (!job.levels.allocate(size_t(span.row_count) * slice.level_row_size, allocator)) return false;
+  if (!job.rows.init(span.row_count, allocator)) return false;
+  if (!job.results.allocate(span.row_count, allocator)) return false;
+  slice.writer = &job.writer;
+  slice.cabac = &job.cabac;
+  slice.levels = job.levels.data();
+  job.context_ready = HostVector<u8>(job.threads, allocator);
+  return coding.deep() ? make_contexts<u16>(job, coding, allocator) : make_contexts<u8>(job, coding, allocator);
+}
+
+void run_mb_rows(SliceJob& job) {
+  const SliceEncoder& slice = *job.slice;
+  const int mbaff = slice.coding->mbaff();
+  std::fill(job.context_ready.begin(), job.context_ready.end(), 0);
+  job.rows.start(slice.first_mb >> mbaff, slice.mb_count >> mbaff, slice.coding->mb_width());
+  job.rows.run(job.pool, job.threads, [&](const Wavefront::Row& row) {
+    if (slice.coding->deep())
+      encode_mb_row<u16>(job, row);
+    else
+      encode_mb_row<u8>(job, row);
+  });
+  collect_rows(job);
+}
+
+int encode_slice_job(void* argument) {
+  SliceJob& job = *static_cast<SliceJob*>(argument);
+  SliceEncoder& slice = *job.slice;
+  slice.qp_sum = slice.bit_sum = 0;
+  slice.encode_stats = {};
+  prepare_slice_header(slice);
+  if (slice.header.pps->entropy_coding_mode_flag) init_cabac_contexts(slice);
+  run_mb_rows(job);
+  finish_slice_encoding(job);
+  return 0;
+}
+
+int write_slice_job(void* argument) {
+  SliceJob& job = *static_cast<SliceJob*>(argument);
+  SliceEncoder& slice = *job.slice;
+  slice.write_stats = {};
+  write_slice_header(*slice.writer, slice.header, slice.nal);
+  prepare_writer(slice);
+  start_slice_data(slice);
+  write_macroblocks(slice);
+  finish_slice_data(slice);
+
+  CodingSlot& slot = *job.slot;
+  if (slot.context->slices_written.fetch_add(1, std::memory_order_acq_rel) + 1 == slot.slice_count)
+    finish_stage(slot, PictureState::Written);
+  return 0;
+}
+
+}  // namespace h264
