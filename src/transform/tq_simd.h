@@ -218,40 +218,71 @@ inline W restore_line(V levels, const LineRows<V>& k, const Quantiser<V>& q) {
   }
 }
 
-// Whether the magnitudes of a group may add up to more than every decoder takes. May err towards yes.
+// The sum of each lane's magnitudes; 65535 also stands for all that is higher.
+template <int N, class W>
+inline W lane_sums(const W* lines) {
+  W sum = magnitude(lines[0]);
+  for (int i = 1; i < N; ++i) {
+    if constexpr (std::is_same_v<W, W256>) {
+      sum = sum + magnitude(lines[i]);
+    } else {
+      sum = add_saturated(sum, magnitude(lines[i]));
+    }
+  }
+  return sum;
+}
 
+template <class V>
+inline bool any_above(V sums, int limit) {
+  return !is_zero(subtract_saturated(sums, fill16<V>(limit)));
+}
+inline bool any_above(W256 sums, int limit) {
+  const V128 limits = {_mm_set1_epi32(limit)};
+  const W256 over = wide(limits, limits) - sums;
+  return _mm_movemask_ps(_mm_castsi128_ps((low(over) | high(over)).r)) != 0;
+}
+
+// The highest sum of eight lanes, or a little more.
+template <class V>
+inline i32 highest_total(V sums) {
+  const V halves = shift_unsigned32(sums, count(1)) & fill16<V>(0x7FFF);
+  const V quads = multiply_pairs(halves, fill16<V>(1));
+  i32 lanes[V::kLanes / 2];
+  store(lanes, add32(quads, unpack_high64(quads, quads)));
+  i32 highest = lanes[0] + lanes[1];
+  if constexpr (V::kLanes == 16) highest = highest > lanes[4] + lanes[5] ? highest : lanes[4] + lanes[5];
+  return 2 * highest + 8;
+}
+inline i32 highest_total(W256 sums) {
+  const V128 half = add32(low(sums), high(sums)), pair = add32(half, unpack_high64(half, half));
+  return _mm_cvtsi128_si32(pair.r) + _mm_cvtsi128_si32(_mm_srli_epi64(pair.r, 32));
+}
+
+// A closer look at blocks of high contrast: the values of each pass are bounded by the sums over its lines.
+template <int N, int Depth, class W>
+[[gnu::noinline]] bool passes_fit(const W* scaled) {
+  constexpr i32 kLimit = N == 4 ? (1 << (7 + Depth)) - 64 : ((1 << (7 + Depth)) - 128) / 3 * 2;
+  W c[N];
+  for (int i = 0; i < N; ++i) c[i] = scaled[i];
+  if constexpr (N == 8) transpose8x8(c);
+  if (any_above(lane_sums<N>(c), kLimit)) return false;
+  if constexpr (N == 4) {
+    inverse4(c[0], c[1], c[2], c[3]);
+    transpose4x4(c);
+  } else {
+    inverse8(c);
+    transpose8x8(c);
+  }
+  return !any_above(lane_sums<N>(c), kLimit);
+}
+
+// Whether a decoder might meet values that are too high. May err towards yes.
 template <int N, int Depth, class W>
 inline bool may_overflow(const W* scaled) {
   constexpr i32 kSafe = safe_scaled_sum(N, Depth);
-  W sum = magnitude(scaled[0]);
-  for (int i = 1; i < N; ++i) sum = add_saturated(sum, magnitude(scaled[i]));
-  if constexpr (N == 4) {
-    return !is_zero(subtract_saturated(sum, fill16<W>(kSafe / 4)));
-  } else {
-    const W halves = shift_unsigned32(sum, count(1)) & fill16<W>(0x7FFF);
-    const W quarters = multiply_pairs(halves, fill16<W>(1));
-    const W pairs = add32(quarters, unpack_high64(quarters, quarters));
-    i32 lanes[W::kLanes / 2];
-    store(lanes, pairs);
-    i32 highest = lanes[0] + lanes[1];
-    if constexpr (W::kLanes == 16) highest = highest > lanes[4] + lanes[5] ? highest : lanes[4] + lanes[5];
-    return 2 * highest + 8 > kSafe;
-  }
-}
-
-template <int N, int Depth>
-inline bool may_overflow(const W256* scaled) {
-  constexpr i32 kSafe = safe_scaled_sum(N, Depth);
-  W256 sum = magnitude(scaled[0]);
-  for (int i = 1; i < N; ++i) sum = sum + magnitude(scaled[i]);
-  if constexpr (N == 4) {
-    const W256 over = sum - wide({_mm_set1_epi32(kSafe / 4 + 1)}, {_mm_set1_epi32(kSafe / 4 + 1)});
-    return (_mm_movemask_ps(_mm_castsi128_ps(low(over).r)) &
-            _mm_movemask_ps(_mm_castsi128_ps(high(over).r))) != 15;
-  } else {
-    const V128 half = add32(low(sum), high(sum)), pair = add32(half, unpack_high64(half, half));
-    return _mm_cvtsi128_si32(pair.r) + _mm_cvtsi128_si32(_mm_srli_epi64(pair.r, 32)) > kSafe;
-  }
+  const W sums = lane_sums<N>(scaled);
+  const bool suspect = N == 4 ? any_above(sums, kSafe / 4) : highest_total(sums) > kSafe;
+  return suspect && !passes_fit<N, Depth>(scaled);
 }
 
 // dc: the scaled DC coefficients of the group's blocks when they are coded apart.

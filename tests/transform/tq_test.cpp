@@ -15,7 +15,7 @@
 namespace h264 {
 namespace {
 
-enum Kind {
+enum Kind : int {
   kIntra4x4,
   kIntra8x8,
   kIntra16x16,
