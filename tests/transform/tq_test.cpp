@@ -294,6 +294,7 @@ class TqTiers : public testing::TestWithParam<std::tuple<SimdTier, int, const ch
       const i16 *a = &c.levels[16 + k * n], *b = &p.levels[16 + k * n];
       if (coded(p, kind, k)) {
         EXPECT_TRUE(std::equal(a + shape.dc, a + n, b + shape.dc)) << "block " << k;
+        EXPECT_TRUE(std::any_of(a + shape.dc, a + n, [](i16 level) { return level != 0; })) << "block " << k;
       }
     }
   }
@@ -303,6 +304,66 @@ TEST_P(TqTiers, ReconstructAsADecoderDoes) {
   const auto [tier, depth, lists] = GetParam();
   if (!runs_here(tier)) GTEST_SKIP() << "not on this processor";
   depth == 8 ? check_all<u8>() : check_all<u16>();
+}
+
+// A picture of one value with some areas raised or lowered.
+struct Bump {
+  int x, y, width, height, by;
+};
+
+Coded<u8> code_bumps(Kind kind, const std::vector<Bump>& bumps, bool cabac) {
+  static Quant q(flat_scaling(), 0);
+  q.set({8, 26, cabac, false, false});
+  const int stride = kShapes[kind].width;
+  Block<u8> in;
+  std::fill_n(in.src, 256, u8{100});
+  std::fill_n(in.pred, 256, u8{100});
+  for (const Bump& b : bumps) {
+    for (int i = 0; i < b.width * b.height; ++i) {
+      in.src[(b.y + i / b.width) * stride + b.x + i % b.width] = static_cast<u8>(100 + b.by);
+    }
+  }
+  return code(kernel_table_tq<u8>(SimdTier::Portable, 8), kind, in, q);
+}
+
+TEST(TqFlags, NameTheCodedBlocks) {
+  const struct {
+    Kind kind;
+    std::vector<Bump> bumps;
+    bool cabac;
+    u32 result, mask;
+    i32 dc_coded;
+  } cases[] = {
+      {kInter4x4, {}, true, 0, 0, 0},
+      {kInter4x4, {{4, 4, 4, 4, 30}}, true, 1, 0x0400, 0},
+      {kInter4x4, {{12, 0, 4, 4, 30}, {0, 8, 4, 4, 30}}, true, 6, 0x1080, 0},
+      {kInter8x8, {{8, 0, 8, 8, 30}, {0, 8, 8, 8, 30}}, true, 6, 0x2080, 0},
+      {kInter8x8, {{8, 0, 8, 8, 30}, {0, 8, 8, 8, 30}}, false, 6, 0, 0},
+      {kIntra16x16, {{0, 0, 16, 16, 30}}, true, 0, 0, -1},
+      {kIntra16x16, {{0, 0, 2, 4, 90}}, true, 15, 0x8000, -1},
+      {kChroma420, {{0, 0, 8, 8, 30}}, true, 1, 0, -1},
+      {kChroma420, {{4, 4, 2, 4, 60}, {6, 4, 2, 4, -60}}, true, 2, 1, 0},
+      {kChroma422, {{4, 12, 2, 4, 60}, {6, 12, 2, 4, -60}}, true, 2, 1, 0},
+  };
+  for (const auto& c : cases) {
+    const Coded<u8> got = code_bumps(c.kind, c.bumps, c.cabac);
+    EXPECT_EQ(got.result, c.result) << &c - cases;
+    EXPECT_EQ(got.mask, c.mask) << &c - cases;
+    EXPECT_EQ(got.dc_coded, c.dc_coded) << &c - cases;
+  }
+}
+
+TEST(TqFlags, ChromaDc422StandsColumnByColumn) {
+  const auto only_level = [](const std::vector<Bump>& bumps) {
+    const Coded<u8> c = code_bumps(kChroma422, bumps, true);
+    int found = -1;
+    for (int i = 0; i < 8; ++i) {
+      if (c.dc_levels[8 + i]) found = found < 0 ? i : 99;
+    }
+    return found;
+  };
+  EXPECT_EQ(only_level({{0, 0, 8, 8, 20}, {0, 8, 8, 8, -20}}), 1);
+  EXPECT_EQ(only_level({{0, 0, 4, 16, 20}, {4, 0, 4, 16, -20}}), 4);
 }
 
 std::string name_of(const testing::TestParamInfo<std::tuple<SimdTier, int, const char*>>& info) {
