@@ -1,0 +1,250 @@
+#include "convert/fourcc.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace h264 {
+namespace {
+
+constexpr ColourModel Yuv = ColourModel::Yuv, Rgb = ColourModel::Rgb, Xyz = ColourModel::Xyz;
+
+// How many luma columns and rows share a chroma sample, by ChromaLayout. The planes of 2:1:1 formats count
+// from a luma plane that is itself half as wide.
+constexpr struct {
+  u8 x, y;
+} kSubsampling[] = {{1, 1}, {2, 2}, {2, 1}, {1, 1}, {2, 1}, {4, 2}, {4, 1}, {4, 4}};
+
+i32 default_stride(const FourccLayout& f, i32 width) {
+  const i64 w = width;
+  i64 stride = w * (f.depth > 8 ? 2 : 1);
+  if (f.fourcc == fourcc("Y41P") || f.fourcc == fourcc("Y411"))
+    stride = ((w + 7) & ~7) * 3 / 2;
+  else if (f.fourcc == fourcc("v210"))
+    stride = (w * 128 / 48 + 127) & ~127;
+  else if (f.order == PlaneOrder::Packed)
+    stride = w * f.bits_per_pixel / 8;
+  else if (f.chroma == ChromaLayout::C211)
+    stride = w / 2;
+  return static_cast<i32>(std::min<i64>(stride, 0x7fffffff));
+}
+
+i64 round_up16(i64 value) { return (value + 15) & ~i64{15}; }
+
+void set_plane(PlaneLayout& l, int plane, i64 offset, i32 stride, i32 height) {
+  l.offset[plane] = offset;
+  l.stride[plane] = stride;
+  l.plane_height[plane] = height;
+  l.plane_count = plane + 1;
+}
+
+}  // namespace
+
+const FourccLayout FourccLayoutTable[kFourccCount] = {
+    {fourcc("AYUV"), Yuv, 8, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 1},
+    {fourcc("VUYA"), Yuv, 8, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 0},
+    {fourcc("YUY2"), Yuv, 8, ChromaLayout::C422, 16, 2, PlaneOrder::Packed, 5},
+    {fourcc("YUYV"), Yuv, 8, ChromaLayout::C422, 16, 2, PlaneOrder::Packed, 5},
+    {fourcc("YuYv"), Yuv, 8, ChromaLayout::C422, 16, 2, PlaneOrder::Packed, 5},
+    {fourcc("UYVY"), Yuv, 8, ChromaLayout::C422, 16, 2, PlaneOrder::Packed, 4},
+    {fourcc("UyVy"), Yuv, 8, ChromaLayout::C422, 16, 2, PlaneOrder::Packed, 4},
+    {fourcc("YVYU"), Yuv, 8, ChromaLayout::C422, 16, 2, PlaneOrder::Packed, 6},
+    {fourcc("VYUY"), Yuv, 8, ChromaLayout::C422, 16, 2, PlaneOrder::Packed, 7},
+    {fourcc("Y41P"), Yuv, 8, ChromaLayout::C411, 12, 8, PlaneOrder::Packed, 11},
+    {fourcc("Y411"), Yuv, 8, ChromaLayout::C411, 12, 8, PlaneOrder::Packed, 11},
+    {fourcc("Y211"), Yuv, 8, ChromaLayout::C211, 8, 4, PlaneOrder::Packed, 13},
+    {fourcc("CLJR"), Yuv, 8, ChromaLayout::C411, 8, 4, PlaneOrder::Packed, 12},
+    {fourcc("YVU9"), Yuv, 8, ChromaLayout::C410, 9, 4, PlaneOrder::CrFirst, 42},
+    {fourcc("YUV9"), Yuv, 8, ChromaLayout::C410, 9, 4, PlaneOrder::CbFirst, 42},
+    {fourcc("YV12"), Yuv, 8, ChromaLayout::C420, 12, 2, PlaneOrder::CrFirst, 28},
+    {fourcc("IYUV"), Yuv, 8, ChromaLayout::C420, 12, 2, PlaneOrder::CbFirst, 28},
+    {fourcc("I420"), Yuv, 8, ChromaLayout::C420, 12, 2, PlaneOrder::CbFirst, 28},
+    {fourcc("YV16"), Yuv, 8, ChromaLayout::C422, 16, 2, PlaneOrder::CrFirst, 20},
+    {fourcc("I422"), Yuv, 8, ChromaLayout::C422, 16, 2, PlaneOrder::CbFirst, 20},
+    {fourcc("YV24"), Yuv, 8, ChromaLayout::C444, 24, 1, PlaneOrder::CrFirst, 14},
+    {fourcc("NV24"), Yuv, 8, ChromaLayout::C444, 24, 1, PlaneOrder::Pairs, 31},
+    {fourcc("I444"), Yuv, 8, ChromaLayout::C444, 24, 1, PlaneOrder::CbFirst, 14},
+    {fourcc("B32F"), Yuv, 32, ChromaLayout::C444, 128, 1, PlaneOrder::Packed, 54},
+    {fourcc("Y32F"), Yuv, 32, ChromaLayout::C444, 128, 1, PlaneOrder::Packed, 53},
+    {fourcc("NV12"), Yuv, 8, ChromaLayout::C420, 12, 2, PlaneOrder::Pairs, 29},
+    {fourcc("NV21"), Yuv, 8, ChromaLayout::C420, 12, 2, PlaneOrder::Pairs, 30},
+    {fourcc("IMC1"), Yuv, 8, ChromaLayout::C420, 12, 2, PlaneOrder::CrFirstTall, 28},
+    {fourcc("IMC2"), Yuv, 8, ChromaLayout::C420, 12, 2, PlaneOrder::CrFirstBeside, 28},
+    {fourcc("IMC3"), Yuv, 8, ChromaLayout::C420, 12, 2, PlaneOrder::CbFirstTall, 28},
+    {fourcc("IMC4"), Yuv, 8, ChromaLayout::C420, 12, 2, PlaneOrder::CbFirstBeside, 28},
+    {fourcc("v210"), Yuv, 10, ChromaLayout::C422, 20, 6, PlaneOrder::Packed, 10},
+    {fourcc("v216"), Yuv, 16, ChromaLayout::C422, 32, 2, PlaneOrder::Packed, 78},
+    {fourcc("Y210"), Yuv, 10, ChromaLayout::C422, 32, 2, PlaneOrder::Packed, 8},
+    {fourcc("Y216"), Yuv, 16, ChromaLayout::C422, 32, 2, PlaneOrder::Packed, 9},
+    {fourcc("Y410"), Yuv, 10, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 2},
+    {fourcc("Y416"), Yuv, 16, ChromaLayout::C444, 64, 1, PlaneOrder::Packed, 3},
+    {fourcc("010P"), Yuv, 10, ChromaLayout::C420, 24, 2, PlaneOrder::Pairs, 98},
+    {fourcc("P010"), Yuv, 10, ChromaLayout::C420, 24, 2, PlaneOrder::Pairs, 37},
+    {fourcc("P016"), Yuv, 16, ChromaLayout::C420, 24, 2, PlaneOrder::Pairs, 38},
+    {fourcc("210P"), Yuv, 10, ChromaLayout::C422, 32, 2, PlaneOrder::Pairs, 99},
+    {fourcc("P210"), Yuv, 10, ChromaLayout::C422, 32, 2, PlaneOrder::Pairs, 26},
+    {fourcc("P216"), Yuv, 16, ChromaLayout::C422, 32, 2, PlaneOrder::Pairs, 27},
+    {fourcc("W009"), Yuv, 9, ChromaLayout::C420, 24, 2, PlaneOrder::CrFirst, 32},
+    {fourcc("W010"), Yuv, 10, ChromaLayout::C420, 24, 2, PlaneOrder::CrFirst, 33},
+    {fourcc("W011"), Yuv, 11, ChromaLayout::C420, 24, 2, PlaneOrder::CrFirst, 34},
+    {fourcc("W012"), Yuv, 12, ChromaLayout::C420, 24, 2, PlaneOrder::CrFirst, 35},
+    {fourcc("W013"), Yuv, 13, ChromaLayout::C420, 24, 2, PlaneOrder::CrFirst, 84},
+    {fourcc("W014"), Yuv, 14, ChromaLayout::C420, 24, 2, PlaneOrder::CrFirst, 76},
+    {fourcc("W015"), Yuv, 15, ChromaLayout::C420, 24, 2, PlaneOrder::CrFirst, 89},
+    {fourcc("W016"), Yuv, 16, ChromaLayout::C420, 24, 2, PlaneOrder::CrFirst, 36},
+    {fourcc("W209"), Yuv, 9, ChromaLayout::C422, 32, 2, PlaneOrder::CrFirst, 21},
+    {fourcc("W210"), Yuv, 10, ChromaLayout::C422, 32, 2, PlaneOrder::CrFirst, 22},
+    {fourcc("W211"), Yuv, 11, ChromaLayout::C422, 32, 2, PlaneOrder::CrFirst, 23},
+    {fourcc("W212"), Yuv, 12, ChromaLayout::C422, 32, 2, PlaneOrder::CrFirst, 24},
+    {fourcc("W213"), Yuv, 13, ChromaLayout::C422, 32, 2, PlaneOrder::CrFirst, 83},
+    {fourcc("W214"), Yuv, 14, ChromaLayout::C422, 32, 2, PlaneOrder::CrFirst, 77},
+    {fourcc("W215"), Yuv, 15, ChromaLayout::C422, 32, 2, PlaneOrder::CrFirst, 88},
+    {fourcc("W216"), Yuv, 16, ChromaLayout::C422, 32, 2, PlaneOrder::CrFirst, 25},
+    {fourcc("W409"), Yuv, 9, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 15},
+    {fourcc("W410"), Yuv, 10, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 16},
+    {fourcc("W411"), Yuv, 11, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 17},
+    {fourcc("W412"), Yuv, 12, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 18},
+    {fourcc("W413"), Yuv, 13, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 82},
+    {fourcc("W414"), Yuv, 14, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 74},
+    {fourcc("W415"), Yuv, 15, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 87},
+    {fourcc("W416"), Yuv, 16, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 19},
+    {fourcc("X009"), Yuv, 9, ChromaLayout::C420, 24, 2, PlaneOrder::CbFirst, 32},
+    {fourcc("X010"), Yuv, 10, ChromaLayout::C420, 24, 2, PlaneOrder::CbFirst, 33},
+    {fourcc("X011"), Yuv, 11, ChromaLayout::C420, 24, 2, PlaneOrder::CbFirst, 34},
+    {fourcc("X012"), Yuv, 12, ChromaLayout::C420, 24, 2, PlaneOrder::CbFirst, 35},
+    {fourcc("X013"), Yuv, 13, ChromaLayout::C420, 24, 2, PlaneOrder::CbFirst, 84},
+    {fourcc("X014"), Yuv, 14, ChromaLayout::C420, 24, 2, PlaneOrder::CbFirst, 76},
+    {fourcc("X015"), Yuv, 15, ChromaLayout::C420, 24, 2, PlaneOrder::CbFirst, 89},
+    {fourcc("X016"), Yuv, 16, ChromaLayout::C420, 24, 2, PlaneOrder::CbFirst, 36},
+    {fourcc("X209"), Yuv, 9, ChromaLayout::C422, 32, 2, PlaneOrder::CbFirst, 21},
+    {fourcc("X210"), Yuv, 10, ChromaLayout::C422, 32, 2, PlaneOrder::CbFirst, 22},
+    {fourcc("X211"), Yuv, 11, ChromaLayout::C422, 32, 2, PlaneOrder::CbFirst, 23},
+    {fourcc("X212"), Yuv, 12, ChromaLayout::C422, 32, 2, PlaneOrder::CbFirst, 24},
+    {fourcc("X213"), Yuv, 13, ChromaLayout::C422, 32, 2, PlaneOrder::CbFirst, 83},
+    {fourcc("X214"), Yuv, 14, ChromaLayout::C422, 32, 2, PlaneOrder::CbFirst, 77},
+    {fourcc("X215"), Yuv, 15, ChromaLayout::C422, 32, 2, PlaneOrder::CbFirst, 88},
+    {fourcc("X216"), Yuv, 16, ChromaLayout::C422, 32, 2, PlaneOrder::CbFirst, 25},
+    {fourcc("X409"), Yuv, 9, ChromaLayout::C444, 48, 1, PlaneOrder::CbFirst, 15},
+    {fourcc("X410"), Yuv, 10, ChromaLayout::C444, 48, 1, PlaneOrder::CbFirst, 16},
+    {fourcc("X411"), Yuv, 11, ChromaLayout::C444, 48, 1, PlaneOrder::CbFirst, 17},
+    {fourcc("X412"), Yuv, 12, ChromaLayout::C444, 48, 1, PlaneOrder::CbFirst, 18},
+    {fourcc("X413"), Yuv, 13, ChromaLayout::C444, 48, 1, PlaneOrder::CbFirst, 82},
+    {fourcc("X414"), Yuv, 14, ChromaLayout::C444, 48, 1, PlaneOrder::CbFirst, 74},
+    {fourcc("X415"), Yuv, 15, ChromaLayout::C444, 48, 1, PlaneOrder::CbFirst, 87},
+    {fourcc("X416"), Yuv, 16, ChromaLayout::C444, 48, 1, PlaneOrder::CbFirst, 19},
+    {fourcc("GRAY"), Yuv, 8, ChromaLayout::Luma, 8, 1, PlaneOrder::Packed, 79},
+    {fourcc(" Y09"), Yuv, 9, ChromaLayout::Luma, 16, 1, PlaneOrder::Packed, 92},
+    {fourcc(" Y10"), Yuv, 10, ChromaLayout::Luma, 16, 1, PlaneOrder::Packed, 81},
+    {fourcc(" Y11"), Yuv, 11, ChromaLayout::Luma, 16, 1, PlaneOrder::Packed, 93},
+    {fourcc(" Y12"), Yuv, 12, ChromaLayout::Luma, 16, 1, PlaneOrder::Packed, 94},
+    {fourcc(" Y13"), Yuv, 13, ChromaLayout::Luma, 16, 1, PlaneOrder::Packed, 95},
+    {fourcc(" Y14"), Yuv, 14, ChromaLayout::Luma, 16, 1, PlaneOrder::Packed, 96},
+    {fourcc(" Y15"), Yuv, 15, ChromaLayout::Luma, 16, 1, PlaneOrder::Packed, 97},
+    {fourcc(" Y16"), Yuv, 16, ChromaLayout::Luma, 16, 1, PlaneOrder::Packed, 80},
+    {fourcc("410P"), Yuv, 8, ChromaLayout::C410Pair, 10, 4, PlaneOrder::CrFirst, 39},
+    {fourcc("411P"), Yuv, 8, ChromaLayout::C411, 12, 4, PlaneOrder::CrFirst, 40},
+    {fourcc("211P"), Yuv, 8, ChromaLayout::C211, 8, 4, PlaneOrder::CrFirst, 41},
+    {fourcc("PAY\x10"), Yuv, 16, ChromaLayout::C444, 64, 1, PlaneOrder::WithAlpha, 100},
+    {fourcc("ARGB"), Rgb, 8, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 44},
+    {fourcc("argb"), Rgb, 8, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 44},
+    {fourcc("BGRA"), Rgb, 8, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 43},
+    {fourcc("RGBA"), Rgb, 8, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 67},
+    {fourcc("BGR4"), Rgb, 8, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 49},
+    {fourcc("BGR3"), Rgb, 8, ChromaLayout::C444, 24, 1, PlaneOrder::Packed, 48},
+    {fourcc("R565"), Rgb, 6, ChromaLayout::C444, 16, 1, PlaneOrder::Packed, 46},
+    {fourcc("R555"), Rgb, 5, ChromaLayout::C444, 16, 1, PlaneOrder::Packed, 45},
+    {fourcc("RGB3"), Rgb, 8, ChromaLayout::C444, 24, 1, PlaneOrder::Packed, 47},
+    {fourcc("R24C"), Rgb, 8, ChromaLayout::C444, 24, 1, PlaneOrder::Packed, 48},
+    {fourcc("R32C"), Rgb, 8, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 43},
+    {fourcc("b64a"), Rgb, 16, ChromaLayout::C444, 64, 1, PlaneOrder::Packed, 72},
+    {fourcc("R24P"), Rgb, 8, ChromaLayout::C444, 24, 1, PlaneOrder::CrFirst, 50},
+    {fourcc("R27P"), Rgb, 9, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 61},
+    {fourcc("R30P"), Rgb, 10, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 62},
+    {fourcc("R33P"), Rgb, 11, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 63},
+    {fourcc("R36P"), Rgb, 12, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 64},
+    {fourcc("R39P"), Rgb, 13, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 86},
+    {fourcc("R42P"), Rgb, 14, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 73},
+    {fourcc("R45P"), Rgb, 15, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 91},
+    {fourcc("R48P"), Rgb, 16, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 51},
+    {fourcc("AR10"), Rgb, 10, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 65},
+    {fourcc("AB10"), Rgb, 10, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 66},
+    {fourcc("DPX\x0a"), Rgb, 10, ChromaLayout::C444, 32, 1, PlaneOrder::Packed, 70},
+    {fourcc("XYZ\x08"), Xyz, 8, ChromaLayout::C444, 24, 1, PlaneOrder::Packed, 55},
+    {fourcc("XYZ\x0c"), Xyz, 12, ChromaLayout::C444, 48, 1, PlaneOrder::Packed, 56},
+    {fourcc("PXY\x08"), Xyz, 8, ChromaLayout::C444, 24, 1, PlaneOrder::CrFirst, 57},
+    {fourcc("PXY\x09"), Xyz, 9, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 68},
+    {fourcc("PXY\x0a"), Xyz, 10, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 58},
+    {fourcc("PXY\x0b"), Xyz, 11, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 69},
+    {fourcc("PXY\x0c"), Xyz, 12, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 59},
+    {fourcc("PXY\x0d"), Xyz, 13, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 85},
+    {fourcc("PXY\x0e"), Xyz, 14, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 75},
+    {fourcc("PXY\x0f"), Xyz, 15, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 90},
+    {fourcc("PXY\x10"), Xyz, 16, ChromaLayout::C444, 48, 1, PlaneOrder::CrFirst, 60},
+};
+
+const FourccLayout* find_fourcc(u32 code) {
+  for (const FourccLayout& f : FourccLayoutTable)
+    if (f.fourcc == code) return &f;
+  return nullptr;
+}
+
+int check_input_fourcc(u32 width, u32 height, u32 code) {
+  const FourccLayout* f = find_fourcc(code);
+  if (!f || width == 0 || height == 0) return 1;
+  const bool pairs_of_rows = f->chroma == ChromaLayout::C420 || f->chroma == ChromaLayout::C410Pair;
+  if (height % (pairs_of_rows ? 2 : f->chroma == ChromaLayout::C410 ? 4 : 1) != 0) return 1;
+  if (code == fourcc("v210")) return width % 2;  // a last group may be incomplete
+  return width % f->pixel_group != 0;
+}
+
+int describe_frame_planes(u32 code, i32 width, i32 height, i32 stride, PlaneLayout& layout) {
+  layout = {};
+  if (width < 0 || height < 0 || check_input_fourcc(width, height, code) != 0) return 1;
+  const FourccLayout& f = *find_fourcc(code);
+  const i32 s = stride ? stride : default_stride(f, width);
+  const i64 luma = i64{s} * height, bytes = std::abs(luma);
+  const auto [sub_x, sub_y] = kSubsampling[static_cast<int>(f.chroma)];
+  const i32 chroma_height = height / sub_y;
+
+  layout.width = width;
+  layout.height = height;
+  layout.fourcc = code;
+  layout.size = bytes;
+  set_plane(layout, 0, 0, s, height);
+  switch (f.order) {
+    case PlaneOrder::Packed:
+      break;
+    case PlaneOrder::Pairs:
+      set_plane(layout, 1, luma, f.chroma == ChromaLayout::C444 ? 2 * s : s, chroma_height);
+      layout.size += bytes * 2 / (sub_x * sub_y);
+      break;
+    case PlaneOrder::CrFirst:
+    case PlaneOrder::CbFirst: {
+      const i32 chroma_stride = s / sub_x;
+      set_plane(layout, 1, luma, chroma_stride, chroma_height);
+      set_plane(layout, 2, luma + i64{chroma_stride} * chroma_height, chroma_stride, chroma_height);
+      layout.size += bytes * 2 / (sub_x * sub_y);
+      break;
+    }
+    case PlaneOrder::CrFirstTall:
+    case PlaneOrder::CbFirstTall: {
+      const i64 first = round_up16(height), second = round_up16(first + chroma_height);
+      set_plane(layout, 1, s * first, s, chroma_height);
+      set_plane(layout, 2, s * second, s, chroma_height);
+      layout.size = std::abs(i64{s}) * (second + chroma_height);
+      break;
+    }
+    case PlaneOrder::CrFirstBeside:
+    case PlaneOrder::CbFirstBeside:
+      set_plane(layout, 1, luma, s, chroma_height);
+      set_plane(layout, 2, luma + s / 2, s, chroma_height);
+      layout.size += bytes / 2;
+      break;
+    case PlaneOrder::WithAlpha:
+      for (int i = 1; i < 4; ++i) set_plane(layout, i, i * luma, s, height);
+      layout.size = 4 * bytes;
+      break;
+  }
+  return 0;
+}
+
+}  // namespace h264

@@ -1,0 +1,62 @@
+// One picture of a conversion, and what the converter knows about its format.
+#pragma once
+
+#include "runtime/types.h"
+
+namespace h264 {
+
+// Results of every operation of the converter.
+enum ConvertResult : int {
+  kConverted = 0,
+  kConvertNoMemory = 1,
+  kConvertBadArgument = 2,
+  kConvertNoRoute = 3
+};
+
+// Formats are numbered; several FOURCCs share a number when they differ only in the order of planes, which
+// the initialisers mend, or in their range.
+using PixelFormat = u32;
+inline constexpr PixelFormat kNoFormat = 100;
+
+enum PictureDescriptorFlag : u32 { kProgressive = 1, kFullRange = 4 };
+
+struct PictureDescriptor {
+  PixelFormat format = kNoFormat;
+  u32 width = 0, height = 0;
+  i32 stride[4] = {};                     // bytes
+  u8* plane[4] = {};                      // YUV: Y, Cr, Cb; RGB and XYZ in the order of their names
+  u32 extend_left = 0, extend_right = 0;  // columns of a source outside its own that are converted too
+  u32 primaries = 0;                      // 4: the chromaticities are the caller's
+  float chromaticity[8] = {};             // x and y of red, green, blue and white
+  u32 transfer = 0;
+  u32 matrix = 0;  // 3: kr and kb are the caller's
+  float kr = 0, kb = 0;
+  // Luma vertical, horizontal, two more; the same for chroma. -0.5 to 0.5.
+  float sample_position[8] = {};
+  u32 flags = 0;
+};
+
+// A picture as the host hands it over, planes in the order of its FOURCC.
+struct PictureInput {
+  u32 width = 0, height = 0;
+  u32 fourcc = 0;
+  u8* plane[3] = {};
+  i32 stride[3] = {};
+};
+
+// The same for a picture in one buffer.
+struct PictureInputOffsets {
+  u32 width = 0, height = 0;
+  u32 fourcc = 0;
+  i32 plane_count = 0;
+  i32 stride[4] = {};
+  i64 offset[4] = {};
+};
+
+PixelFormat cc_fourcc_to_format(u32 code);
+int cc_init_picture(PictureDescriptor& picture, const PictureInput& input);
+int cc_init_picture_at(PictureDescriptor& picture, u8* base, const PictureInputOffsets& input);
+// Sets chromaticities and coefficients from their codes.
+void cc_resolve_colour_description(PictureDescriptor& picture);
+
+}  // namespace h264
