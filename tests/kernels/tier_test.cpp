@@ -273,7 +273,8 @@ TEST_P(Tiers, WeightedPrediction) {
     const int weights[][2] = {{1, 1},   {1, 0},      {32, 32},   {-128, 127},
                               {127, 1}, {127, -128}, {-64, -64}, {0, 0}};
     for (int shift = 0; shift < 8; ++shift) {
-      for (const auto& [w0, w1] : weights) {
+      for (const auto& pair : weights) {
+        const int w0 = pair[0], w1 = pair[1];
         if (shift == 7 && w0 + w1 == 128) continue;  // clause 8.4.2.3 rules it out
         const int o0 = in.pick(-128, 127) * scale, o1 = in.pick(-128, 127) * scale;
         const int round = (1 << shift) >> 1;
