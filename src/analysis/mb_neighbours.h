@@ -15,6 +15,9 @@ struct IntraNeighbours {
   u32 left_rows = 0;  // bit y: the sample left of luma row y. They differ only beside an MBAFF pair.
 
   bool left() const { return left_rows == 0xffff; }
+  // One macroblock of the pair to the left is intra, the other isn't. Widespread decoders get some of the
+  // predictions beside such a pair wrong: these stay unused.
+  bool left_mixed() const { return left_rows != 0 && left_rows != 0xffff; }
   bool left(int y, int h) const { return (left_rows >> y & ((1u << h) - 1)) == (1u << h) - 1; }
 };
 IntraNeighbours intra_neighbours(const MbContext& ctx);

@@ -5,6 +5,7 @@
 #include "analysis/analysis.h"
 #include "analysis/candidate_coding.h"
 #include "analysis/intra_coding.h"
+#include "analysis/mb_neighbours.h"
 #include "analysis/rd_cost.h"
 
 namespace h264 {
@@ -188,9 +189,10 @@ void decide(MbEncoderContext<Pel>& ctx) {
       code_prescribed_intra(ctx);
     return;
   }
-  const bool refresh = ctx.inter_slice && ctx.air_intra;
-  if (ctx.inter_slice && !refresh) decide_inter(ctx);
-  if (ctx.best_cost == kNoCost || wants_intra(ctx)) {
+  // Beside a mixed pair not even the DC of 4:2:2 chroma is safe.
+  const bool avoid_intra = ctx.inter_slice && ctx.chroma_format == 2 && intra_neighbours(ctx).left_mixed();
+  if (ctx.inter_slice && (!ctx.air_intra || avoid_intra)) decide_inter(ctx);
+  if (ctx.best_cost == kNoCost || (!avoid_intra && wants_intra(ctx))) {
     // P and B pictures may have no intra size of their own; a refreshed macroblock needs one.
     decide_intra(ctx, ctx.allowed_types & kAllowIntra ? ctx.allowed_types : ctx.intra_types);
   }
