@@ -37,6 +37,7 @@ void unify_bit_depth(SettingsCheck& check, OutVideoSettings& s) {
   const i32 depth = std::max({s.bit_depth_luma, s.bit_depth_chroma, 8});
   allow_only(check, s, field("bit_depth_luma"), depth, 54, "one bit depth is used for luma and chroma");
   allow_only(check, s, field("bit_depth_chroma"), depth, 55, "one bit depth is used for luma and chroma");
+  s.black_norm_level = std::min(s.black_norm_level, (1 << depth) - 1);
 }
 
 void check_without_own_thread(SettingsCheck& check, OutVideoSettings& s) {

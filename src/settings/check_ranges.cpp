@@ -313,7 +313,7 @@ void CheckCropping(SettingsCheck& check, OutVideoSettings& s) {
         "available.",
         7, s.def_vertical_size, rows, s.interlace_mode ? "interlaced or MBAFF" : "progressive");
 
-  const i32 unit = s.chroma_format == 2 || s.chroma_format == 3 ? 2 : 1;
+  constexpr i32 unit = 2;  // of 4:2:0 and 4:2:2: nothing else gets past the profile check
   for (SettingsField offset : kOffsets) {
     if (offset.get(s) == -1) offset.set(s, 0);
     const i32 value = offset.get(s);

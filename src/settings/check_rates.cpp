@@ -43,7 +43,11 @@ void check_cpb(SettingsCheck& check, OutVideoSettings& s) {
     if (check.keep_going) cpb = min;
     s.cpb_size_scale = min_scale;
   } else {
-    const i32 rounded = scale_hrd_value(cpb, kCpbSizeShift, s.cpb_size_scale);
+    i32 rounded = scale_hrd_value(cpb, kCpbSizeShift, s.cpb_size_scale);
+    if (rounded < min) {  // the host's scale is too coarse
+      rounded = min;
+      s.cpb_size_scale = min_scale;
+    }
     if (rounded != cpb) check.Info("CPB size was adjusted to %d bits.", rounded);
     cpb = rounded;
   }
@@ -120,6 +124,17 @@ struct LevelSearch {
   }
 };
 
+// Levels 2.1 to 4.1 alone have interlaced coding, and pictures of their size.
+void check_interlace(SettingsCheck& check, OutVideoSettings& s) {
+  auto allows = [](i32 level) {
+    return level_rank(level) >= level_rank(21) && level_rank(level) <= level_rank(41);
+  };
+  const i32 size_level = level_for_fs(i64{s.def_horizontal_size} * s.def_vertical_size / 256);
+  if (s.interlace_mode == 0 || (allows(s.level_id) && allows(size_level))) return;
+  check.Info("Picture mode was set to progressive due to level restrictions.");
+  s.interlace_mode = 0;
+}
+
 bool choose_level(SettingsCheck& check, OutVideoSettings& s) {
   const i64 size = frame_size_in_mbs(s);
   LevelSearch search{check, s, check.lowest_level};
@@ -153,11 +168,6 @@ bool choose_level(SettingsCheck& check, OutVideoSettings& s) {
     if (!check.defaults_mode)
       check.Info("Level_id equal to %.1f will be written in a stream%s", s.level_id / 10.0, ".");
   }
-  if (s.bit_rate_mode != kIntra && s.interlace_mode != 0 &&
-      (level_rank(s.level_id) < level_rank(21) || level_rank(s.level_id) > level_rank(41))) {
-    check.Info("Picture mode was set to progressive due to level restrictions.");
-    s.interlace_mode = 0;
-  }
   return true;
 }
 
@@ -177,7 +187,8 @@ i32 limited(SettingsCheck& check, const OutVideoSettings& s, LevelMessage messag
   return check.keep_going ? limit : value;
 }
 
-void fit_picture(SettingsCheck& check, OutVideoSettings& s) {
+// False when the picture is too much for the level, and the host's crop rectangle forbids to shrink it.
+bool fit_picture(SettingsCheck& check, OutVideoSettings& s) {
   const bool resizable = check.keep_going && !check.crop_given;
   const char* ending = resizable ? ". Adjusted." : ".";
   i64 size = frame_size_in_mbs(s);
@@ -196,30 +207,45 @@ void fit_picture(SettingsCheck& check, OutVideoSettings& s) {
       fit_resolution_to_mb_limit(static_cast<u32>(static_cast<double>(max_rate) / s.frame_rate),
                                  s.def_horizontal_size, s.def_vertical_size);
   }
+  return !check.keep_going || resizable || (size <= max_size && rate <= max_rate);
+}
+
+// The largest value up to a limit that HRD parameters can carry. A scale that is too coarse is chosen anew.
+i32 hrd_value_within(i32 limit, int shift, i32& scale) {
+  const i32 value = scale_hrd_value(limit, shift, scale);
+  if (value <= limit) return value;
+  scale = 0;
+  return scale_hrd_value(limit, shift, scale);
+}
+
+void lower_peak_rate(OutVideoSettings& s, i32 limit) {
+  s.max_bit_rate = hrd_value_within(limit, kBitRateShift, s.bit_rate_scale);
+  s.bit_rate = std::min(s.bit_rate, s.max_bit_rate);
 }
 
 void fit_rates(SettingsCheck& check, OutVideoSettings& s) {
   const i32 max_rate = level_max_br(uses_vcl(s), s.profile_id, s.level_id);
   const i32 rate = limited(check, s, kMaxBitRate, s.max_bit_rate, max_rate, "bits");
-  if (rate != s.max_bit_rate) {
-    s.max_bit_rate = scale_hrd_value(rate, kBitRateShift, s.bit_rate_scale);
-    s.bit_rate = std::min(s.bit_rate, s.max_bit_rate);
-  }
+  if (rate != s.max_bit_rate) lower_peak_rate(s, rate);
 
   const i32 max_cpb = level_max_cpb(uses_vcl(s), s.profile_id, s.level_id);
-  const i32 cpb = cpb_bits(s);
-  const i32 fitted = limited(check, s, kCpbSize, cpb, max_cpb, "bits");
-  if (fitted != cpb) set_cpb_bits(s, scale_hrd_value(fitted, kCpbSizeShift, s.cpb_size_scale));
+  const i32 cpb = limited(check, s, kCpbSize, cpb_bits(s), max_cpb, "bits");
+  if (cpb == cpb_bits(s)) return;
+  set_cpb_bits(s, hrd_value_within(cpb, kCpbSizeShift, s.cpb_size_scale));
+  // At a very low frame rate the smaller buffer no longer holds four pictures.
+  const double affordable = cpb_bits(s) / 4 * s.frame_rate;
+  if (s.max_bit_rate > affordable) lower_peak_rate(s, static_cast<i32>(affordable));
 }
 
-void fit_to_level(SettingsCheck& check, OutVideoSettings& s) {
-  fit_picture(check, s);
-  if (s.bit_rate_mode == kIntra) return;
+bool fit_to_level(SettingsCheck& check, OutVideoSettings& s) {
+  if (!fit_picture(check, s)) return false;
+  if (s.bit_rate_mode == kIntra) return true;
   s.search_range = limited(check, s, kSearchRange, s.search_range, level_max_vmv_range(s.level_id), "pixels");
   if (s.hrd_maintain) fit_rates(check, s);
   const i32 max_pictures = std::min(16, level_max_dpb_mbs(s.level_id) / std::max(frame_size_in_mbs(s), 1));
   s.num_reference_frames =
       limited(check, s, kPictureBuffer, s.num_reference_frames, max_pictures, "pictures");
+  return true;
 }
 
 }  // namespace
@@ -232,8 +258,12 @@ void CheckBitrateValues(SettingsCheck& check, OutVideoSettings& s) {
 }
 
 bool CheckLevelLimits(SettingsCheck& check, OutVideoSettings& s) {
-  if (check.automatic_level) return choose_level(check, s);
-  fit_to_level(check, s);
+  if (!(check.automatic_level ? choose_level(check, s) : fit_to_level(check, s))) return false;
+  check_interlace(check, s);
+  // What was fitted to a larger picture or buffer.
+  s.slice_arg = std::min(s.slice_arg, mbs_for_height(s.def_vertical_size, s.interlace_mode == 0));
+  if (check.keep_going && s.b_slice_reference)
+    s.reordering_delay = std::min(s.reordering_delay, 2 * s.num_reference_frames + 1);
   return true;
 }
 

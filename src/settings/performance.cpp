@@ -63,9 +63,12 @@ void fit_resolution_to_mb_limit(u32 limit, i32& width, i32& height) {
   const i64 root = static_cast<i64>(std::sqrt(static_cast<double>(w) * limit / static_cast<double>(h)));
   const i64 new_width = std::clamp<i64>(16 * root, 16, kMaxSide);
   const i64 new_height = 32 * (16 * i64{limit} / (2 * new_width));
-  if (new_height < kMaxSide) {
+  if (new_height == 0) {  // wider than a strip of two rows allows
+    width = static_cast<i32>(std::clamp<i64>(16 * (i64{limit} / 2), 16, kMaxSide));
+    height = 32;
+  } else if (new_height < kMaxSide) {
     width = round_up_16(new_width);
-    height = static_cast<i32>(std::max<i64>(new_height, 32));
+    height = static_cast<i32>(new_height);
   } else {
     width = std::max(round_up_16(w * kMaxSide / h), 16);
     height = kMaxSide;

@@ -269,16 +269,17 @@ bool frame_rate_to_code(double frame_rate, i32& code) {
 }
 
 void SetFrameRate(OutVideoSettings& s, i32 rate, bool defaults_mode) {
-  const i32 current =
-      s.num_units_in_tick >= 1 ? static_cast<i32>(i64{100} * s.time_scale / s.num_units_in_tick) : 0;
-  if (current < 1 || current != rate) set_timing(s, rate);
+  auto timed_rate = [&] {
+    return s.num_units_in_tick >= 1 ? static_cast<i32>(i64{100} * s.time_scale / s.num_units_in_tick) : 0;
+  };
+  if (timed_rate() < 1 || timed_rate() != rate) set_timing(s, rate);
   s.frame_rate = static_cast<double>(s.time_scale) / s.num_units_in_tick;
 
   const i32 rounded = static_cast<i32>(std::lround(100 * s.frame_rate));
   s.video_format = derive_video_format(defaults_mode ? -1 : s.video_format, rounded, s.def_vertical_size);
   if (defaults_mode)
     s.non_integer_rate = s.video_format != 1;
-  else if (current % 100 == 0)
+  else if (timed_rate() % 100 == 0)
     s.non_integer_rate = 0;
 }
 

@@ -155,9 +155,10 @@ void round_hrd_values(EncSettings& s, Correction& c) {
 void check_bit_rate(EncSettings& s, Correction& c) {
   if (s.rate_mode() == RateMode::Cbr) c.set(s.HrdMaintain, 1);
   if (has_buffer_model(s)) {
-    c.set(s.AvgBitrate, std::max(s.AvgBitrate, 1024));
+    constexpr i32 kMinRate = 1024;
+    c.set(s.AvgBitrate, std::max(s.AvgBitrate, kMinRate));
     if (s.HssRate < s.AvgBitrate) {
-      if (i64{s.AvgBitrate} - s.HssRate > 256)
+      if (i64{s.AvgBitrate} - s.HssRate > 256 || s.HssRate < kMinRate)
         c.set(s.HssRate, s.AvgBitrate);
       else
         c.set(s.AvgBitrate, s.HssRate);
@@ -361,6 +362,7 @@ void check_memory(EncSettings& s, const PictureFormat& format, Correction& c) {
 int validate_settings(EncSettings* settings, const PictureFormat* format) {
   if (!settings || !format) return -2;
   if (format->Width < 2 || format->Height < 2) return -3;
+  const EncSettings before = *settings;
   EncSettings& s = *settings;
   Correction c;
   check_profile(s, c);
@@ -382,11 +384,14 @@ int validate_settings(EncSettings* settings, const PictureFormat* format) {
   if (!s.HrdMaintain) s.WriteNalHRD = s.WriteVclHRD = 0;
   if (video_type_is(s.VideoType, kIntraFormat)) {
     check_intra_format(s, c);
-    return c.any;
+  } else {
+    check_memory(s, *format, c);
+    const int fitted = check_level_fit(s, *format);
+    if (fitted < 0) return fitted;
+    c.any |= fitted > 0;
   }
-  check_memory(s, *format, c);
-  const int fitted = check_level_fit(s, *format);
-  return fitted ? fitted : c.any;
+  // One step may have taken back what another one had corrected.
+  return c.any && std::memcmp(&before, &s, sizeof(s)) != 0;
 }
 
 int check_settings_copy(const EncSettings* settings, const PictureFormat* format) {
