@@ -86,9 +86,6 @@ void luma_qpel(Pel* dst, const Pel* src, int h, int stride, int co, int ro) {
   }
 }
 
-// The planes of the sub-sample search, side by side in rows of 128: full samples, then the half samples to
-// the right of them (b), below them (h) and between the four (j). Column 1 of row 3 belongs to src[0].
-// Columns 0 to w + 1 are defined: of the first two planes in rows 0 to h + 5, of the others in 2 to h + 2.
 template <class Pel, int Depth>
 void halfpel_planes(const Pel* src, Pel* planes, int w, int h, int stride) {
   int sums[6][32];  // horizontal sums of the last six rows
@@ -114,7 +111,6 @@ void halfpel_planes(const Pel* src, Pel* planes, int w, int h, int stride) {
   }
 }
 
-// dx and dy in eighths of a sample. The column and the row beyond the block are read whatever they are.
 template <class Pel, int Width>
 void chroma_mc(Pel* dst, const Pel* src, int h, int stride, int dx, int dy) {
   const int a = (8 - dx) * (8 - dy), b = dx * (8 - dy), c = (8 - dx) * dy, d = dx * dy;

@@ -67,7 +67,6 @@ inline V centre_from_sums(const RowWindow<V>& w) {
   }
 }
 
-// Reads up to 13 samples to the right of src.
 template <class Pel, int Depth, Qpel Kind>
 void luma_qpel_8_lanes(Pel* dst, const Pel* src, int h, int stride, int co, int ro) {
   using V = I16x8;
