@@ -1,0 +1,366 @@
+// From written slices to the host: the access unit, its place in the buffer model, statistics, previews.
+#include <algorithm>
+#include <cstring>
+
+#include "api/encoding_session.h"
+#include "api/precoded.h"
+#include "api/quality.h"
+#include "runtime/clock.h"
+#include "settings/video_types.h"
+#include "syntax/bitstream/nal.h"
+
+namespace h264 {
+namespace {
+
+// Formats whose access units are whole words.
+bool pads_to_words(i32 video_type) {
+  return (video_type >= 78 && video_type <= 81) || (video_type >= 104 && video_type <= 106);
+}
+
+// The standard limits the bins of an arithmetic coder by the bytes of the access unit (clause 7.4.2.10).
+i64 bytes_for_bins(i64 bins, i64 raw_bits) { return (96 * bins - 3 * raw_bits + 1023) / 1024; }
+
+void copy_rows(u8* to, const void* from, size_t row_bytes, int rows, size_t stride_bytes) {
+  const u8* line = static_cast<const u8*>(from);
+  for (int y = 0; y < rows; ++y, line += stride_bytes, to += row_bytes) std::memcpy(to, line, row_bytes);
+}
+
+}  // namespace
+
+void EncodingSession::DeliverAll() {
+  while (!flights_.empty()) DeliverOldest();
+}
+
+void EncodingSession::DeliverOldest() {
+  Flight& f = flights_.front();
+  EncFrameContext& c = *f.context;
+  if (f.precoded) {
+    f.slot->output.reset();
+    restamp_precoded_unit(*f.slot, c, composer_, settings_.coding());
+    f.written_level = writing_->GetCpbFullnessBits();
+    writing_->BeginPicture(c, true);
+    writing_->ResetMbStats();
+  } else {
+    while (!WriteAccessUnit(f)) {
+    }
+    Store(f);
+  }
+  writing_->EndPicture(&c, f.slot->output.bits_written() + f.pad_bits, true);
+  WriteFiller(f);
+  if (!f.precoded && f.estimated_slice_bits > 0) {
+    double& ratio = size_ratio_[c.type];
+    const double measured = double(c.slice_bits) / f.estimated_slice_bits;
+    ratio = std::clamp((ratio + measured) / 2, 0.8, c.type == kPictureI ? 2.0 : 1.2);
+  }
+  Output(f);
+  f.slot->context = nullptr;
+  queue_.ReleaseFrame(&c);
+  flights_.pop_front();
+}
+
+bool EncodingSession::WriteAccessUnit(Flight& f) {
+  EncFrameContext& c = *f.context;
+  BitWriter& out = f.slot->output;
+  f.slot->slice_group->Join();
+  out.reset();
+  f.written_level = writing_->GetCpbFullnessBits();
+  if (c.write_count == 0 && (c.flags & kPicGopStart)) {
+    c.initial_removal_delay = writing_->GetInitialCpbRemovalDelay(c);
+    c.initial_removal_delay_offset = writing_->GetInitialCpbRemovalDelayOffset(c);
+  }
+  c.sps_written = c.pps_written = 0;
+  c.sei_mask = 0;
+  composer_.WriteAuHeaders(*f.slot);
+  if (c.write_count++ == 0) writing_->BeginPicture(c, false);
+  WriteSlices(f);
+  if (!DecideRecode(f, *writing_, out.bits_written() + f.pad_bits)) return true;
+  CodeAgain(f);
+  return false;
+}
+
+void EncodingSession::WriteSlices(Flight& f) {
+  EncFrameContext& c = *f.context;
+  CodingSlot& slot = *f.slot;
+  BitWriter& out = slot.output;
+  const i64 header_bits = out.bits_written();
+  writing_->ResetMbStats();
+  writing_->SetHeaderBits(header_bits);
+  c.min_qp = 51;
+  c.max_qp = 0;
+  c.qp_sum = c.slice_bits = c.largest_slice_bits = 0;
+
+  i64 bins = 0;
+  i32 macroblocks = 0;
+  for (int i = 0; i < slot.slice_count; ++i) {
+    SliceEncoder& slice = slot.slices[i];
+    const i64 before = out.bits_written();
+    write_nal_unit(*slice.writer, out, slice.nal);
+    const i64 bits = out.bits_written() - before;
+    bins += slice.bin_count;
+    macroblocks += slice.mb_count;
+    c.slice_bits += bits;
+    c.largest_slice_bits = std::max<i32>(c.largest_slice_bits, static_cast<i32>(bits));
+    c.min_qp = std::min(c.min_qp, slice.write_stats.min_qp);
+    c.max_qp = std::max(c.max_qp, slice.write_stats.max_qp);
+    c.qp_sum += slice.write_stats.qp_sum;
+    writing_->AddMbStats(slice.write_stats);
+  }
+  c.average_qp = double(c.qp_sum) / macroblocks;
+
+  const bool budget = current().RCMode == static_cast<i32>(RateMode::Intra);
+  const i64 raw_bits = i64{writing_->GetRawMbBits()} * macroblocks;
+  const i64 minimum = header_bits / 8 + (c.pps->entropy_coding_mode_flag && !budget ? bytes_for_bins(bins, raw_bits) : 0) +
+                      (c.settings.AnnexB ? 4 * slot.slice_count : 0);
+  pad_au_with_zero_words(out, static_cast<i32>(std::max<i64>(minimum, 0)), pads_to_words(c.settings.VideoType) ? 4 : 1);
+  if (budget) {
+    writing_->SetBudgetPadBytes((writing_->GetTargetBits(0) - c.slice_bits) / 8);
+    if (!writing_->IsVbr()) write_zero_bytes(out, writing_->GetBudgetPadBytes(), c.pps->entropy_coding_mode_flag);
+  }
+  if (c.frame->picture.end_of_sequence && !(c.flags & kPicFirstField))
+    write_end_of_seq_nal(slot.headers, out, c.settings.AnnexB, false);
+}
+
+void EncodingSession::WriteFiller(Flight& f) {
+  EncFrameContext& c = *f.context;
+  const i64 filler = writing_->GetFillerBytes() + f.pad_bits / 8;
+  if (filler > 0)
+    c.filler_bytes = write_filler_nal(f.slot->headers, f.slot->output, static_cast<i32>(filler), c.settings.AnnexB);
+  writing_->GetVbvFullness(c.fullness_before, c.fullness_after);
+  c.access_unit_bits = f.slot->output.bits_written();
+}
+
+// ---- Statistics ------------------------------------------------------------------------------------
+
+void EncodingSession::Output(Flight& f) {
+  EncFrameContext& c = *f.context;
+  UpdateStatistics(f);
+  if (current().CalcQuality && !f.precoded) PublishQuality(f);
+  if (callback_ && !f.precoded && !(c.flags & kPicFirstField)) DeliverPreviews(c);
+  DeliverUnit(f);
+  composer_.CommitDelivery(c);
+}
+
+void EncodingSession::UpdateStatistics(Flight& f) {
+  const EncFrameContext& c = *f.context;
+  const std::lock_guard lock(statistics_mutex_);
+  EncoderStatistics& s = statistics_;
+  const u64 now = read_time_counter(c.settings.PreciseTimeMeasurement);
+  s.encoding_time += (now - c.start_stamp) / queue_.slot_count();
+  s.total_time = now - start_time_;
+  if (!(c.flags & kPicFirstField)) ++s.frames_coded;
+  s.duration_sum += c.duration;
+  s.total_bits += double(c.access_unit_bits);
+  const VuiValues& vui = settings_.coding().sps->vui;
+  if (s.duration_sum)
+    s.average_bit_rate = s.total_bits * vui.time_scale / std::max(vui.num_units_in_tick, 1) / s.duration_sum;
+  s.fullness_before = c.fullness_before;
+  s.fullness_after = c.fullness_after;
+  s.last_removal_delay = c.cpb_removal_delay;
+  s.filler_bytes += c.filler_bytes;
+  s.min_qp = c.min_qp;
+  s.max_qp = c.max_qp;
+  s.average_qp = c.average_qp;
+  s.qp_sum += c.average_qp;
+  EncoderStatistics::QpRecord& r = s.qp_by_type[c.type];
+  r.minimum = r.count ? std::min<u32>(r.minimum, c.min_qp) : c.min_qp;
+  r.maximum = std::max<u32>(r.maximum, c.max_qp);
+  r.sum += static_cast<u32>(c.average_qp);
+  ++r.count;
+}
+
+void EncodingSession::GetStatistics(EncoderStatistics& out) const {
+  const std::lock_guard lock(statistics_mutex_);
+  out = statistics_;
+  out.total_time = counter_to_ms(out.total_time);
+  out.encoding_time = counter_to_ms(out.encoding_time);
+}
+
+template <class Pel>
+void EncodingSession::MeasureQuality(const EncFrameContext& c) {
+  const CodingContext& coding = settings_.coding();
+  const KernelTable<Pel>& kernels = coding.kernels<Pel>();
+  const int fields = c.is_field();
+  const bool first = c.flags & kPicFirstField;
+  const double frames = statistics_.frames_coded + (first ? 0.5 : 0);  // a field is half of one
+  const double pictures = frames * (1 << fields);
+  const bool chroma = coding.sps->chroma_format_idc != 0;
+  const double luma_size = double(c.luma->width) * c.luma->height;
+  const double chroma_size = chroma ? double(c.chroma->width) * c.chroma->height : 0;
+
+  double sse[3] = {};
+  for (int i = 0; i < (chroma ? 3 : 1); ++i) {
+    const PlaneGeometry& g = i ? *c.chroma : *c.luma;
+    sse[i] = double(plane_sse(kernels, c.source.get<Pel>(i), c.picture->planes.get<Pel>(i), g.width, g.height,
+                              g.stride, fields));
+  }
+  const auto psnr = [&](double samples, double error) { return psnr_from_sse(samples, error, coding.bit_depth); };
+  EncoderStatistics& s = statistics_;
+  s.sse_sum.y += sse[0];
+  s.sse_sum.u += sse[1];
+  s.sse_sum.v += sse[2];
+  s.sse_sum.all += sse[0] + sse[1] + sse[2];
+  const double share = 1.0 / (1 << fields);
+  s.last_psnr.y = psnr(luma_size * share, sse[0]);
+  s.overall_psnr.y = psnr(frames * luma_size, s.sse_sum.y);
+  if (chroma) {
+    s.last_psnr.u = psnr(chroma_size * share, sse[1]);
+    s.last_psnr.v = psnr(chroma_size * share, sse[2]);
+    s.overall_psnr.u = psnr(frames * chroma_size, s.sse_sum.u);
+    s.overall_psnr.v = psnr(frames * chroma_size, s.sse_sum.v);
+  }
+  const double all = luma_size + 2 * chroma_size;
+  s.last_psnr.all = psnr(all * share, sse[0] + sse[1] + sse[2]);
+  s.overall_psnr.all = psnr(frames * all, s.sse_sum.all);
+  s.psnr_sum.y += s.last_psnr.y;
+  s.psnr_sum.u += s.last_psnr.u;
+  s.psnr_sum.v += s.last_psnr.v;
+  s.average_psnr.y = s.psnr_sum.y / pictures;
+  s.average_psnr.u = s.psnr_sum.u / pictures;
+  s.average_psnr.v = s.psnr_sum.v / pictures;
+
+  if (current().CalcQuality > 1) {
+    if (!ssim_sums_ && !ssim_sums_.allocate(size_t{5} * c.luma->stride, allocator_)) return;
+    s.last_ssim.y = kernels.ssim_8x8(c.source.get<Pel>(0), c.picture->planes.get<Pel>(0), c.luma->width,
+                                     c.luma->height, c.luma->stride, fields, ssim_sums_.data());
+    s.ssim_sum.y += s.last_ssim.y;
+    s.average_ssim.y = s.ssim_sum.y / pictures;
+  }
+}
+
+void EncodingSession::PublishQuality(Flight& f) {
+  const EncFrameContext& c = *f.context;
+  MonitorRecord record{};
+  {
+    const std::lock_guard lock(statistics_mutex_);
+    if (settings_.coding().deep())
+      MeasureQuality<u16>(c);
+    else
+      MeasureQuality<u8>(c);
+    record.psnr[0] = static_cast<float>(statistics_.last_psnr.y);
+    record.psnr[1] = static_cast<float>(statistics_.last_psnr.u);
+    record.psnr[2] = static_cast<float>(statistics_.last_psnr.v);
+  }
+  if (!settings_.monitor().is_open()) return;
+  record.bits = static_cast<u32>(c.access_unit_bits);
+  record.frame_statistic = c.complexity;
+  record.buffer_fullness = c.fullness_before;
+  record.frame_byte = static_cast<u8>(c.source_mode);
+  record.picture_type = static_cast<u8>(c.type);
+  record.qp = static_cast<u8>(c.average_qp);
+  settings_.monitor().publish(record, [this] { return stop_.load(); });
+}
+
+// ---- Previews --------------------------------------------------------------------------------------
+
+void EncodingSession::DeliverPreviews(const EncFrameContext& c) {
+  static constexpr const char* kErrors[2] = {
+      "H.264 Encoder Error: No memory available for original frame preview",
+      "H.264 Encoder Error: No memory available for reconstructed frame preview"};
+  const CodingContext& coding = settings_.coding();
+  const PlaneGeometry *luma = c.luma, *chroma = c.chroma;
+  const size_t sample = coding.deep() ? 2 : 1;
+  for (int kind = 0; kind < 2; ++kind) {
+    if (!c.frame->preview[kind]) continue;
+    // A second field's planes start inside the frame that both make.
+    const SamplePlanes& planes = kind ? c.picture->frame->planes : c.frame->picture.planes;
+    AlignedBuffer<u8>& buffer = preview_[kind];
+    if (!buffer && !buffer.allocate(size_t(luma->width) * luma->height * 3 * sample, allocator_)) {
+      printers_.err_printf("%s", kErrors[kind]);
+      return;
+    }
+    u8* to = buffer.data();
+    copy_rows(to, planes.origin[0], luma->width * sample, luma->height, luma->stride * sample);
+    to += size_t(luma->width) * luma->height * sample;
+    for (int i = 1; i < 3 && chroma->width; ++i) {
+      copy_rows(to, planes.origin[i], chroma->width * sample, chroma->height, chroma->stride * sample);
+      to += size_t(chroma->width) * chroma->height * sample;
+    }
+    PreviewRequest request;
+    request.enable = 1;
+    (coding.deep() ? reinterpret_cast<const u8*&>(request.picture16) : request.picture8) = buffer.data();
+    request.host_frame = c.frame->preview[kind];
+    request.width = luma->width;
+    request.height = luma->height;
+    request.chroma_format = std::max(coding.sps->chroma_format_idc, 1);
+    request.bit_depth = coding.bit_depth;
+    request.matrix_coefficients = coding.sps->vui.matrix_coefficients;
+    request.full_range = kind ? coding.sps->vui.video_full_range_flag : 0;
+    request.progressive = current().InterlaceMode == 0;
+    callback_->DeliverPreview(request);
+  }
+}
+
+// ---- The unit itself -------------------------------------------------------------------------------
+
+void EncodingSession::DeliverUnit(Flight& f) {
+  const EncFrameContext& c = *f.context;
+  BitWriter& out = f.slot->output;
+  if (out.failed()) {
+    printers_.err_printf("H.264/AVC Error: no memory for the coded picture %d.", c.display_number / 2);
+    return;
+  }
+  if (!callback_) return;
+  const EncSettings& s = current();
+  CodedUnitInfo& u = unit_;
+  u = {};
+  u.data = out.bytes();
+  u.size = static_cast<i32>(out.bytes_written());
+  u.user_bytes = c.frame->user_info;
+  u.user_byte_count = c.frame->user_info_size;
+  u.picture_type = c.type;
+  u.picture_flags = c.flags;
+  u.display_number = c.display_number + s.PicNumOffset;
+  u.coding_number = c.coding_number + s.PicNumOffset;
+  u.duration = c.duration;
+  const i32 time_base = c.frame->time_base + s.PulldownPicNumOffset;
+  u.pts = time_base + c.pts;
+  u.dts = time_base + c.dts;
+  u.kind = c.source_mode;
+  u.near_key_point = c.frame->analysis ? c.frame->analysis->near_key_point : 0;
+  u.pic_struct = c.pic_struct;
+  u.idr = c.is_idr() ? 16 : 0;
+  u.has_sps = c.sps_written;
+  u.has_pps = c.pps_written;
+  u.sei_flags = static_cast<u8>(c.sei_mask);
+  if (u.has_pps) u.parameter_set_block[3] = c.pps_offset;
+  if (u.sei_flags & 2) {
+    u32* t = u.picture_timing_block;
+    t[0] = c.cpb_removal_delay;
+    t[1] = c.dpb_output_delay;
+    t[2] = c.pic_struct;
+    t[8] = c.timing.counting_type;
+    t[12] = c.timing.n_frames;
+    t[13] = c.timing.seconds;
+    t[14] = c.timing.minutes;
+    t[15] = c.timing.hours;
+  }
+  if (u.sei_flags & 1) {
+    u.buffering_period_block[0] = settings_.coding().sps->seq_parameter_set_id;
+    u.buffering_period_block[1] = c.initial_removal_delay;
+    u.buffering_period_block[2] = c.initial_removal_delay_offset;
+  }
+  i32* r = u.coding_record;
+  r[0] = c.qp;
+  r[1] = c.recode_count;
+  r[2] = c.write_count;
+  r[3] = static_cast<i32>(c.estimated_bits);
+  r[4] = static_cast<i32>(c.slice_bits);
+  r[5] = f.planned_level;
+  r[6] = f.written_level;
+  r[7] = r[5] - r[3];
+  r[8] = r[6] - r[4];
+  callback_->DeliverAccessUnit(u);
+}
+
+void EncodingSession::WriteEndOfStream() {
+  if (frames_submitted_ <= 0 || current().WriteEOS != 1 || !callback_) return;
+  CodingSlot& slot = queue_.slot(0);
+  write_end_of_seq_nal(slot.headers, slot.output, current().AnnexB, true);
+  unit_.data = slot.output.bytes();
+  unit_.size = static_cast<i32>(slot.output.bytes_written());
+  unit_.picture_type = -1;
+  unit_.user_byte_count = 0;
+  callback_->DeliverAccessUnit(unit_);
+}
+
+}  // namespace h264

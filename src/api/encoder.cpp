@@ -1,0 +1,134 @@
+#include "api/encoder.h"
+
+#include <cstring>
+
+#include "api/encoding_session.h"
+#include "api/settings_state.h"
+#include "settings/validate.h"
+#include "syntax/headers/parameter_sets.h"
+
+namespace h264 {
+
+CVideoEncoderAVC::CVideoEncoderAVC(const PrinterTable& printers)
+    : printers_(printers),
+      allocator_(printers.allocator()),
+      settings_(make_host<SettingsState>(allocator_, allocator_)) {
+  EncSettings settings{};
+  PictureFormat format;
+  GetDefaultSettings(settings, format);
+  settings_->Set(settings, format, {});
+}
+
+CVideoEncoderAVC::~CVideoEncoderAVC() { Close(); }
+
+int CVideoEncoderAVC::GetDefaultSettings(EncSettings& settings, PictureFormat& format) const {
+  return set_default_settings(&settings, &format);
+}
+
+int CVideoEncoderAVC::SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links) {
+  if (!prepare_settings(settings, format)) return -1;
+  std::strcpy(settings.SimdTierName, simd_tier_name(settings.CpuOpt));
+  settings_->Set(settings, format, links);
+  return 0;
+}
+
+int CVideoEncoderAVC::UpdateSettings(EncSettings& settings, PictureFormat& format) {
+  if (!prepare_settings(settings, format)) return -1;
+  settings_->Schedule(settings, session_ ? session_->NextFrame() : 0);
+  return 0;
+}
+
+void CVideoEncoderAVC::GetSettings(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const {
+  settings_->Get(settings, format, links);
+}
+
+int CVideoEncoderAVC::SetConfigData(const u8* bytes, int count) { return settings_->SetConfigData(bytes, count); }
+
+int CVideoEncoderAVC::Init(IVideoCallback* callback, int first_time) {
+  last_statistics_ = {};
+  try {
+    session_ = make_host<EncodingSession>(allocator_, *settings_, printers_, allocator_);
+    if (const int result = session_->Init(callback, first_time)) return result;
+  } catch (const std::bad_alloc&) {
+    return 2;
+  }
+  state_ = EncoderState::Ready;
+  return 0;
+}
+
+int CVideoEncoderAVC::Start(int first_time) { return session_ ? session_->Start(first_time) : 1; }
+
+int CVideoEncoderAVC::Finish() {
+  if (session_) session_->Finish();
+  return 0;
+}
+
+int CVideoEncoderAVC::WriteEndOfStream() {
+  if (session_) session_->WriteEndOfStream();
+  return 0;
+}
+
+int CVideoEncoderAVC::Close() {
+  if (session_) session_->GetStatistics(last_statistics_);
+  session_.reset();
+  settings_->Release();
+  state_ = EncoderState::Closed;
+  return 0;
+}
+
+int CVideoEncoderAVC::PutFrame(const FrameDescriptor& frame) {
+  return state_ == EncoderState::Ready ? session_->PutFrame(frame) : 4;
+}
+
+int CVideoEncoderAVC::Flush() {
+  if (session_) session_->Flush();
+  return 0;
+}
+
+int CVideoEncoderAVC::ResetQueue() {
+  if (session_) session_->ResetQueue();
+  return 0;
+}
+
+int CVideoEncoderAVC::GetParameterSets(u8* buffer, i32& size) {
+  constexpr size_t kFirstBytes = 1000;  // the writers grow
+  const i32 capacity = size;
+  EncSettings settings;
+  PictureFormat format;
+  SettingsLinks links;
+  settings_->Get(settings, format, links);
+  const StreamParams params = derive_stream_params(settings, format);
+  BitWriter scratch, out;
+  if (!scratch.allocate(kFirstBytes, allocator_) || !out.allocate(kFirstBytes, allocator_)) {
+    size = -1;
+    return -1;
+  }
+  write_sps_nal(scratch, out, params.sps, 1);
+  for (const PpsRecord& pps : params.pps) write_pps_nal(scratch, out, params.sps, pps, 1);
+  const u8* bytes = out.bytes();
+  if (out.failed()) {
+    size = -1;
+    return -1;
+  }
+  size = static_cast<i32>(out.bytes_written());
+  if (!buffer) return -2;
+  if (capacity < size) return 2;
+  std::memcpy(buffer, bytes, size);
+  return 0;
+}
+
+int CVideoEncoderAVC::AdvanceParameterSetIds() {
+  settings_->AdvanceParameterSetIds();
+  if (session_) session_->RepeatParameterSets();
+  return 0;
+}
+
+int CVideoEncoderAVC::GetStatistics(EncoderStatistics& out) const {
+  if (session_)
+    session_->GetStatistics(out);
+  else
+    out = last_statistics_;
+  return 0;
+}
+
+}  // namespace h264

@@ -1,0 +1,330 @@
+#include "api/encoding_session.h"
+
+#include <algorithm>
+
+#include "runtime/clock.h"
+
+namespace h264 {
+namespace {
+
+// How many pictures are in coding at once when the settings leave it open.
+int pictures_in_flight(const EncSettings& s) {
+  if (s.NumParallelPics > 0) return s.NumParallelPics;
+  const int threads = s.NumThreads > 0 ? s.NumThreads : static_cast<int>(logical_processor_count());
+  return threads < 3 ? 1 : threads < 16 ? 2 : threads < 32 ? 3 : 4;
+}
+
+// Formats with a picture parameter set for each kind of picture.
+const PpsRecord& select_picture_pps(const PpsList& list, i32 picture_type) {
+  static constexpr int kByType[4] = {0, 3, 2, 1};
+  return list.record[list.count == 4 ? kByType[picture_type] : 0];
+}
+
+constexpr i32 kMostAttempts = 60;  // of coding one picture
+
+}  // namespace
+
+EncodingSession::EncodingSession(SettingsState& settings, const PrinterTable& printers, CExtAllacator allocator)
+    : settings_(settings), printers_(printers), allocator_(allocator), dpb_(allocator), queue_(allocator) {}
+
+EncodingSession::~EncodingSession() {
+  if (loop_) Finish();
+  loop_.reset();
+}
+
+int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
+  callback_ = callback;
+  if (const int result = settings_.Derive()) return result;
+  const CodingContext& coding = settings_.coding();
+  const EncSettings& s = current();
+  const int processors = static_cast<int>(logical_processor_count());
+
+  loop_pool_ = make_host<SharedThreadPool>(allocator_, allocator_, 1, processors);
+  if (loop_pool_->TakeStatus()) return -1;
+  // Without workers of its own the loop's thread does all the work.
+  const int workers = s.NumThreads == 1 ? -2 : s.NumThreads;
+  worker_pool_ = make_host<SharedThreadPool>(allocator_, allocator_, workers, processors);
+  if (worker_pool_->TakeStatus()) return -1;
+
+  writing_ = create_rate_control(coding);
+  if (!writing_) return 2;
+  planning_ = clone_rate_control(*writing_, coding);
+  if (!planning_) return 2;
+
+  const int in_flight = pictures_in_flight(s);
+  source_ = make_host<src_queue_c>(allocator_, allocator_);
+  if (const int r = queue_.Init(coding, settings_.pps(), source_.get(), worker_pool_.get(), in_flight)) return r;
+  const u16* weights = queue_.quant_tables().intra_weights_8x8();
+  if (const int r = source_->Init(coding, fill_queue_config(coding, in_flight, weights), first_time,
+                                  worker_pool_.get(), printers_))
+    return r;
+  if (const int r = quantiser_map_.Init(coding, worker_pool_.get())) return r;
+  if (const int r = composer_.Init(coding, settings_.pps(), allocator_)) return r;
+  if (const int r = dpb_.Init(coding, in_flight)) return r;
+
+  statistics_.frame_rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
+  start_time_ = read_time_counter(s.PreciseTimeMeasurement);
+  loop_ = make_host<ForkJoin>(allocator_, *loop_pool_, 1, allocator_);
+  loop_->Fork(RunLoop, this);
+  return 0;
+}
+
+int EncodingSession::Start(i32 first_time) {
+  stop_ = false;
+  if (const int result = source_->Start(first_time)) return result;
+  loop_->Fork(RunLoop, this);
+  return 0;
+}
+
+void EncodingSession::Finish() {
+  stop_ = true;
+  source_->Abort();
+  resume_.set();
+  loop_->Join();
+  resume_.reset();
+}
+
+void EncodingSession::Flush() {
+  source_->Drain();
+  resume_.set();
+}
+
+void EncodingSession::ResetQueue() {
+  const std::lock_guard lock(statistics_mutex_);
+  queue_.ResetCounters(static_cast<int>(statistics_.frames_coded));
+}
+
+int EncodingSession::PutFrame(const FrameDescriptor& frame) {
+  {
+    const std::lock_guard lock(statistics_mutex_);
+    ++statistics_.frames_received;
+  }
+  const int result = source_->PutFrame(frame);
+  if (result == 0) {
+    ++frames_submitted_;
+    return 0;
+  }
+  const std::lock_guard lock(statistics_mutex_);
+  --statistics_.frames_received;
+  return result;
+}
+
+// ---- The loop --------------------------------------------------------------------------------------
+
+int EncodingSession::RunLoop(void* session) {
+  static_cast<EncodingSession*>(session)->Loop();
+  return 0;
+}
+
+void EncodingSession::Loop() {
+  for (;;) {
+    if (EncFrameContext* context = queue_.GetFrame(true)) {
+      CodePicture(*context);
+      continue;
+    }
+    DeliverAll();
+    if (stop_) return;
+    resume_.wait();  // the host's flush is over, or it stops
+  }
+}
+
+void EncodingSession::CodePicture(EncFrameContext& c) {
+  if (!flights_.empty()) Store(flights_.back());
+  AdoptSettings(c);
+
+  CodingSlot& slot = queue_.slot(next_slot_);
+  next_slot_ = (next_slot_ + 1) % queue_.slot_count();
+  slot.context = &c;
+  flights_.push_back({});
+  Flight& f = flights_.back();
+  f.slot = &slot;
+  f.context = &c;
+  c.pps = &select_picture_pps(settings_.pps(), c.type);
+
+  const bool full = static_cast<int>(flights_.size()) == queue_.slot_count();
+  if (c.frame->precoded.size > 0) {
+    f.precoded = f.accepted = f.stored = true;
+    c.qp = c.min_qp = c.max_qp = 1;
+    c.average_qp = 1;
+    c.state = PictureState::Complete;
+  } else {
+    SetUpReferences(f);
+    ChooseQuantiser(f);
+    StartEncoding(f);
+    // Meanwhile the oldest picture leaves. Should it have to be coded again, so is this one.
+    if (full && flights_.size() > 1) {
+      DeliverOldest();
+      if (!flights_.back().accepted) FinishEncoding(flights_.back());
+      return;
+    }
+    FinishEncoding(f);
+  }
+  if (full) DeliverOldest();
+}
+
+// Tools change with any picture. What stands in the parameter sets waits for an IDR picture, and that for all
+// pictures before it.
+void EncodingSession::AdoptSettings(EncFrameContext& c) {
+  const i32 frame = c.frame->info.frame_counter;
+  if (c.is_idr() && settings_.HasDueChange(frame)) {
+    DeliverAll();
+    if (settings_.Adopt()) {
+      const CodingContext& coding = settings_.coding();
+      writing_->Init(coding);
+      planning_->Assign(*writing_);
+      dpb_.Init(coding, queue_.slot_count());
+      queue_.SetQuantTables(settings_.pps());
+      repeat_parameter_sets_ = true;
+    }
+  }
+  settings_.TakeCodingTools(frame, c.settings);
+  if (c.is_idr() && repeat_parameter_sets_.exchange(false)) c.repeat_parameter_sets = 1;
+}
+
+void EncodingSession::MoveRefreshWindow(EncFrameContext& c) {
+  IntraRefreshWindow& w = settings_.coding().refresh;
+  if (c.is_reference()) {
+    w.start = c.type == kPictureI ? 0 : w.start + w.width;
+    if (w.split && w.start % w.split == 0) w.start = 0;
+    if (w.start >= c.mb_map->height >> c.is_field()) w.start = 0;
+  }
+  c.refresh = w;
+}
+
+void EncodingSession::SetUpReferences(Flight& f) {
+  EncFrameContext& c = *f.context;
+  CodingSlot& slot = *f.slot;
+  MoveRefreshWindow(c);
+  slot.picture = dpb_.AcquirePicture(c.flags);
+  c.picture = slot.picture;
+  c.mb_records = slot.mb_records;
+  c.slice_count = slot.slice_count;
+  dpb_.SetupReferences(*slot.picture, c);
+}
+
+void EncodingSession::Replay(Flight& f) {
+  EncFrameContext& c = *f.context;
+  planning_->BeginPicture(c, true);
+  planning_->ResetMbStats();
+  if (!f.precoded)
+    for (int i = 0; i < f.slot->slice_count; ++i) planning_->AddMbStats(f.slot->slices[i].encode_stats);
+  planning_->EndPicture(&c, c.accounted_bits, false);
+}
+
+void EncodingSession::ChooseQuantiser(Flight& f) {
+  EncFrameContext& c = *f.context;
+  // The writing controller stands at the picture before the oldest one in flight: what lies between is known
+  // from its estimates.
+  if (writing_->IsPictureOpen()) {
+    planning_->Assign(*writing_);
+    for (Flight& earlier : flights_) {
+      if (&earlier == &f) break;
+      Replay(earlier);
+    }
+  }
+  c.emergency = 0;
+  c.size_ratio = size_ratio_[c.type];
+  c.qp = planning_->BeginPicture(c, false);
+  c.emergency = c.type != kPictureI && planning_->GetUnderflowFlag();
+  c.final_attempt = c.recode_count = c.write_count = 0;
+  f.planned_level = planning_->GetCpbFullnessBits();
+  f.accepted = false;
+  f.may_lower_qp = true;
+  f.pad_bits = f.previous_filler = f.attempts = 0;
+}
+
+void EncodingSession::StartEncoding(Flight& f) {
+  EncFrameContext& c = *f.context;
+  f.accepted = false;
+  ++f.attempts;
+  planning_->ResetMbStats();
+  planning_->SetHeaderBits(0);
+  quantiser_map_.ComputeQpMap(c, c.qp);
+  start_slice_encoding(*f.slot, c.qp);
+}
+
+void EncodingSession::FinishEncoding(Flight& f) {
+  EncFrameContext& c = *f.context;
+  for (;;) {
+    f.slot->slice_group->Join();
+    ++c.recode_count;
+    planning_->ResetMbStats();
+    for (int i = 0; i < f.slot->slice_count; ++i) planning_->AddMbStats(f.slot->slices[i].encode_stats);
+    f.estimated_slice_bits = c.slice_bits;
+    c.slice_bits = static_cast<i64>(c.slice_bits * c.size_ratio);
+    c.estimated_bits = c.accounted_bits = c.slice_bits + f.pad_bits;
+    if (current().RCMode == static_cast<i32>(RateMode::Intra)) {
+      planning_->SetBudgetPadBytes((planning_->GetTargetBits(0) - c.estimated_bits) / 8);
+      if (!planning_->IsVbr()) c.accounted_bits += i64{planning_->GetBudgetPadBytes()} * 8;
+    }
+    if (!DecideRecode(f, *planning_, c.accounted_bits)) break;
+    StartEncoding(f);
+  }
+  planning_->EndPicture(&c, c.accounted_bits, false);
+  f.accepted = true;
+  c.state = PictureState::Writing;
+  start_deblocking(*f.slot);
+  start_slice_writing(*f.slot);
+}
+
+void EncodingSession::Store(Flight& f) {
+  if (f.stored) return;
+  f.slot->filter_group->Join();
+  dpb_.StorePicture(*f.slot->picture, f.context->marking);
+  f.stored = true;
+}
+
+// ---- Size control ----------------------------------------------------------------------------------
+
+bool EncodingSession::DecideRecode(Flight& f, RateControl& controller, i64 bits) {
+  constexpr i32 kBeyondMaxQp = 52;  // the quantiser can't rise any further
+  EncFrameContext& c = *f.context;
+  const RateControl::SizeCheck check = controller.CheckPictureSize(c, bits, c.slice_bits, f.pad_bits);
+  if (check.over == 0 && check.filler == 0) {
+    f.previous_filler = 0;
+    return false;
+  }
+  RateControl::Recode next{c.qp, check.over, check.filler, f.pad_bits};
+  controller.AdjustRecodeQp(c, c.slice_bits, f.previous_filler, f.may_lower_qp, next);
+  f.previous_filler = check.filler;
+  f.pad_bits = next.pad_bits;
+  const bool lowered = next.qp < c.qp;
+  if (next.qp > c.qp) f.may_lower_qp = false;  // never down again, or the two limits would play ping-pong
+  if (f.attempts >= kMostAttempts) return false;
+  if (next.over <= 0 && !lowered) return false;  // what is missing is added behind the slices
+  if (next.over > 0 && c.emergency) return false;
+
+  if (next.qp < kBeyondMaxQp) {
+    const bool changed = next.qp != c.qp;
+    c.qp = next.qp;
+    return changed;
+  }
+  c.qp = kBeyondMaxQp - 1;
+  if (!c.final_attempt) {
+    c.final_attempt = 1;
+    return true;
+  }
+  if (c.type == kPictureI || !(controller.GetUnderflowFlag() || controller.IsHrdEnabled())) return false;
+  c.emergency = 1;
+  return true;
+}
+
+// The first picture in flight came out too large once it was written. It and all after it are coded again:
+// their references have changed.
+void EncodingSession::CodeAgain(Flight& first) {
+  for (Flight& f : flights_) {
+    if (f.precoded) continue;
+    f.slot->slice_group->Join();
+    f.slot->filter_group->Join();
+  }
+  planning_->Assign(*writing_);
+  for (Flight& f : flights_) {
+    if (f.precoded) continue;
+    if (&f != &first) ChooseQuantiser(f);
+    StartEncoding(f);
+    FinishEncoding(f);
+    f.slot->filter_group->Join();
+  }
+}
+
+}  // namespace h264

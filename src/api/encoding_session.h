@@ -1,0 +1,122 @@
+// One session: the input queue, the pictures in flight and the loop that codes and delivers them.
+//
+// Pictures are coded one after the other. While the slices of the newest one are analysed, the oldest one in
+// flight is put together and delivered; the pictures between them are being written by the pool. The order of
+// all decisions depends on the number of pictures in flight alone, never on which job ends first.
+#pragma once
+
+#include <deque>
+#include <mutex>
+
+#include "api/encoder.h"
+#include "api/settings_state.h"
+#include "pipeline/dpb.h"
+#include "pipeline/enc_queue.h"
+#include "pipeline/inque/src_queue.h"
+#include "ratecontrol/aq_map.h"
+#include "ratecontrol/rate_control.h"
+#include "syntax/headers/composer.h"
+
+namespace h264 {
+
+// A picture in flight: its slot, and what the loop knows of it.
+struct Flight {
+  CodingSlot* slot = nullptr;
+  EncFrameContext* context = nullptr;
+  bool precoded = false;  // the host's own access unit
+  bool accepted = false;  // rate control agrees with the coded size; being written and filtered
+  bool stored = false;    // a reference for the next pictures
+  bool may_lower_qp = true;
+  i64 pad_bits = 0;       // to be added behind the slices
+  i32 previous_filler = 0;
+  i64 estimated_slice_bits = 0;  // of the last encode
+  i32 planned_level = 0, written_level = 0;  // buffer fullness of the two controllers, in bits
+  i32 attempts = 0;
+};
+
+class EncodingSession {
+ public:
+  EncodingSession(SettingsState& settings, const PrinterTable& printers, CExtAllacator allocator);
+  ~EncodingSession();
+
+  int Init(IVideoCallback* callback, i32 first_time);  // 0, 2 no memory, or a part's failure
+
+  // Host thread.
+  int Start(i32 first_time);
+  void Finish();  // takes no more frames; what is being coded is still delivered
+  void Flush();
+  void WriteEndOfStream();
+  int PutFrame(const FrameDescriptor& frame);
+  void ResetQueue();
+  void RepeatParameterSets() { repeat_parameter_sets_ = true; }
+  i32 NextFrame() { return source_ ? source_->GetFrameCounter() : 0; }
+  void GetStatistics(EncoderStatistics& out) const;
+
+ private:
+  static int RunLoop(void* session);
+  void Loop();
+
+  // One picture, from the input queue to the pool.
+  void CodePicture(EncFrameContext& context);
+  void AdoptSettings(EncFrameContext& context);
+  void SetUpReferences(Flight& f);
+  void ChooseQuantiser(Flight& f);
+  void Replay(Flight& f);
+  void StartEncoding(Flight& f);
+  void FinishEncoding(Flight& f);
+  void Store(Flight& f);
+  void MoveRefreshWindow(EncFrameContext& context);
+
+  // Size control. True: the picture must be coded again with the QP that its context has now.
+  bool DecideRecode(Flight& f, RateControl& controller, i64 bits);
+  void CodeAgain(Flight& first);
+
+  // The oldest picture, from its slices to the host.
+  void DeliverOldest();
+  void DeliverAll();
+  bool WriteAccessUnit(Flight& f);  // false: the picture was coded again
+  void WriteSlices(Flight& f);
+  void WriteFiller(Flight& f);
+  void Output(Flight& f);
+  void UpdateStatistics(Flight& f);
+  void PublishQuality(Flight& f);
+  template <class Pel>
+  void MeasureQuality(const EncFrameContext& c);
+  void DeliverPreviews(const EncFrameContext& c);
+  void DeliverUnit(Flight& f);
+
+  const EncSettings& current() const { return settings_.settings(); }
+
+  SettingsState& settings_;
+  const PrinterTable& printers_;
+  const CExtAllacator allocator_;
+  IVideoCallback* callback_ = nullptr;
+
+  // In the order in which they are made; tasks end before what they use goes.
+  HostPtr<SharedThreadPool> loop_pool_, worker_pool_;
+  HostPtr<RateControl> writing_, planning_;
+  HostPtr<src_queue_c> source_;
+  CDPBQueue dpb_;
+  CEncQueue queue_;
+  CRcCalcQuant quantiser_map_;
+  CComposer composer_;
+  HostPtr<ForkJoin> loop_;
+
+  Event resume_{Event::AutoReset};  // the host goes on after a flush, or stops
+  std::atomic<bool> stop_{false};
+  std::atomic<bool> repeat_parameter_sets_{false};
+
+  std::deque<Flight> flights_;  // oldest first
+  int next_slot_ = 0;
+  double size_ratio_[4] = {1, 1, 1, 1};  // written bits for one estimated bit, by picture type
+
+  mutable std::mutex statistics_mutex_;
+  EncoderStatistics statistics_;
+  u64 start_time_ = 0;
+  i32 frames_submitted_ = 0;
+  CodedUnitInfo unit_;
+  AlignedBuffer<u8> preview_[2];
+  AlignedBuffer<u32> ssim_sums_;
+};
+
+}  // namespace h264

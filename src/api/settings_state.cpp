@@ -1,0 +1,199 @@
+#include "api/settings_state.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#include "analysis/denoise.h"
+#include "analysis/mv_cost.h"
+#include "kernels/intra_pred.h"
+#include "transform/tq.h"
+
+namespace h264 {
+namespace {
+
+constexpr int kConfigBytes = 4096;
+constexpr int kMaxMvComponent = 8191;
+
+struct WordRange {
+  size_t first, last;  // words of EncSettings, inclusive
+};
+
+// What a picture can take over by itself: search and decision effort, candidates, the deblocking filter,
+// masking, conversion. Words that stand in the parameter sets are left out.
+constexpr WordRange kToolWords[] = {{61, 68},   {334, 335}, {340, 340}, {342, 342}, {345, 345},
+                                    {346, 353}, {354, 357}, {761, 770}, {787, 787}, {792, 792}};
+
+void copy_tools(const EncSettings& from, EncSettings& to) {
+  const auto* source = reinterpret_cast<const u8*>(&from);
+  auto* target = reinterpret_cast<u8*>(&to);
+  for (const WordRange& r : kToolWords)
+    std::memcpy(target + r.first * 4, source + r.first * 4, (r.last - r.first + 1) * 4);
+  to.PixelRangeConversion = from.PixelRangeConversion;
+}
+
+// Everything but the permission word of the SEI messages, which is derived.
+bool differs(EncSettings a, const EncSettings& b) {
+  a.SeiMask = b.SeiMask;
+  return std::memcmp(&a, &b, sizeof a) != 0;
+}
+
+// Weight of a bit against squared error, in 1/16.
+void fill_rd_lambda(i32 lambda[52], int bit_depth) {
+  for (int qp = 0; qp < 52; ++qp) {
+    const double step = qp < 12 ? 100 : std::round(100 * std::exp2((qp - 12) / 3.0));
+    lambda[qp] = static_cast<i32>(step * 16 * (bit_depth == 8 ? 68 : 680) / 10000);
+  }
+}
+
+CpuInfo allowed_cpu(i32 cpu_opt) { return query_cpu_info(SimdLevelMask[std::clamp(cpu_opt, 0, 9)]); }
+
+}  // namespace
+
+const char* simd_tier_name(i32 cpu_opt) {
+  const CpuInfo info = allowed_cpu(cpu_opt);
+  static constexpr struct {
+    u32 flag;
+    const char* name;
+  } kNames[] = {{CPU_AVX2, "AVX2"},   {CPU_AVX, "AVX"},   {CPU_SSE41_TIER, "SSE4.1"},
+                {CPU_SSSE3, "SSSE3"}, {CPU_SSE3, "SSE3"}, {CPU_SSE2, "SSE2"},
+                {CPU_SSE, "SSE"},     {CPU_MMX, "MMX"},   {CPU_MMXEXT, "AMD MMX+"}};
+  for (const auto& n : kNames)
+    if (info.flags & n.flag) return n.name;
+  return "Plain-C";
+}
+
+void SettingsState::Set(const EncSettings& settings, const PictureFormat& format,
+                        const SettingsLinks& links) {
+  const std::lock_guard lock(mutex_);
+  current_ = tools_ = settings;
+  format_ = format;
+  links_ = links;
+  scheduled_ = tools_scheduled_ = false;
+}
+
+void SettingsState::Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const {
+  const std::lock_guard lock(mutex_);
+  settings = current_;
+  format = format_;
+  links = links_;
+}
+
+void SettingsState::Schedule(const EncSettings& settings, i32 frame) {
+  const std::lock_guard lock(mutex_);
+  pending_ = settings;
+  // A session can change between constant and variable bit rate, and to nothing else.
+  const auto adaptive = [](i32 mode) { return mode == 1 || mode == 2; };
+  if (!adaptive(pending_.RCMode) || !adaptive(current_.RCMode)) pending_.RCMode = current_.RCMode;
+  apply_from_ = frame;
+  scheduled_ = tools_scheduled_ = true;
+}
+
+int SettingsState::SetConfigData(const u8* bytes, int count) {
+  if (!bytes || count < 1 || count > kConfigBytes) return -1;
+  if (!config_ && !config_.allocate(kConfigBytes, allocator_)) return 2;
+  std::memcpy(config_.data(), bytes, count);
+  config_size_ = count;
+  return 0;
+}
+
+void SettingsState::DeriveParams() {
+  params_ = derive_stream_params(current_, format_, sequence_);
+  current_.SeiMask = tools_.SeiMask = params_.sei_mask;
+}
+
+int SettingsState::Derive() {
+  Release();
+  DeriveParams();
+  CodingContext& c = coding_;
+  c.settings = &current_;
+  c.links = &links_;
+  c.format = &format_;
+  c.sps = &params_.sps;
+  c.aux = &params_.aux;
+  c.luma = &params_.luma;
+  c.chroma = &params_.chroma;
+  c.mb_map = &params_.mb_map;
+  c.bit_depth = params_.sps.bit_depth_luma_minus8 + 8;
+  c.settings_info = config_.data();
+  c.settings_info_size = config_size_;
+  if (init_me_tables(c.mv_cost, *c.luma, kMaxMvComponent, current_.SearchMode, allocator_) != 0) return 2;
+  if (!BuildLevelCosts()) return 2;
+  fill_rd_lambda(c.rd_lambda, c.bit_depth);
+  build_denoise_thresholds(c.denoise_threshold[0], current_.DenoiseStrengthY, c.bit_depth);
+  build_denoise_thresholds(c.denoise_threshold[1], current_.DenoiseStrengthC, c.bit_depth);
+  c.monitor_open = monitor_.open(format_, current_.InterlaceMode == 1);
+  if (c.monitor_open) current_.CalcQuality = tools_.CalcQuality |= 1;
+  c.masking_off =
+      !current_.MaskingStrengthLuma && !current_.MaskingStrengthContr && !current_.MaskingStrengthCplx;
+  c.intra_refresh_off = !(current_.AIRMode && current_.AIRQPOffset);
+  const i32 rows = params_.mb_map.height >> params_.sps.field_pictures;
+  c.refresh = {};
+  if (current_.AIRMode == 4) {
+    c.refresh.split = current_.AirSplitFrequency ? current_.AirSplitFrequency : rows < 45 ? 4 : 6;
+    c.refresh.width = 1;
+  } else {
+    c.refresh.width = current_.AIRMode * (rows < 45 ? 1 : 2);
+  }
+  ChooseKernels();
+  return 0;
+}
+
+void SettingsState::ChooseKernels() {
+  CodingContext& c = coding_;
+  c.tier = simd_tier(allowed_cpu(current_.CpuOpt));
+  c.kernels8 = c.deep() ? nullptr : &kernel_table<u8>(c.tier, 8);
+  c.kernels16 = c.deep() ? &kernel_table<u16>(c.tier, c.bit_depth) : nullptr;
+  c.intra8 = c.deep() ? nullptr : &kernel_table_intra<u8>(c.tier, 8);
+  c.intra16 = c.deep() ? &kernel_table_intra<u16>(c.tier, c.bit_depth) : nullptr;
+  c.tq8 = c.deep() ? nullptr : &kernel_table_tq<u8>(c.tier, 8);
+  c.tq16 = c.deep() ? &kernel_table_tq<u16>(c.tier, c.bit_depth) : nullptr;
+}
+
+// Twice the length of a level's signed Exp-Golomb code, plus 1, without an estimator's help.
+bool SettingsState::BuildLevelCosts() {
+  const int n = 1 << (coding_.bit_depth + 7);
+  if (!level_cost_.allocate(2 * n + 1, allocator_)) return false;
+  u8* centre = level_cost_.data() + n;
+  centre[0] = 3;
+  for (int v = 1; v < n; ++v)
+    centre[v] = centre[-v] = static_cast<u8>(4 * (std::bit_width(unsigned(v)) - 1) + 7);
+  centre[n] = centre[-n] = centre[n - 1];
+  coding_.level_cost = centre;
+  return true;
+}
+
+void SettingsState::Release() {
+  monitor_.close();
+  coding_.monitor_open = false;
+  free_me_tables(coding_.mv_cost, allocator_);
+  coding_.level_cost = nullptr;
+  level_cost_.reset();
+}
+
+void SettingsState::TakeCodingTools(i32 frame, EncSettings& tools) {
+  const std::lock_guard lock(mutex_);
+  if (tools_scheduled_ && frame >= apply_from_) {
+    copy_tools(pending_, tools_);
+    tools_scheduled_ = false;
+  }
+  tools = tools_;
+}
+
+bool SettingsState::HasDueChange(i32 frame) const {
+  const std::lock_guard lock(mutex_);
+  return scheduled_ && frame >= apply_from_;
+}
+
+bool SettingsState::Adopt() {
+  const std::lock_guard lock(mutex_);
+  scheduled_ = tools_scheduled_ = false;
+  if (!differs(pending_, current_)) return false;
+  current_ = tools_ = pending_;
+  if (coding_.monitor_open) current_.CalcQuality = tools_.CalcQuality |= 1;
+  DeriveParams();
+  return true;
+}
+
+}  // namespace h264

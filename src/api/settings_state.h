@@ -1,0 +1,74 @@
+// The settings in force, what is derived from them, and a change that waits for its picture.
+#pragma once
+
+#include <mutex>
+
+#include "runtime/cpu.h"
+#include "settings/coding_context.h"
+#include "settings/derive.h"
+#include "settings/quality_monitor.h"
+
+namespace h264 {
+
+// The name of the best processor tier that `cpu_opt` allows here, such as "AVX2".
+const char* simd_tier_name(i32 cpu_opt);
+
+class SettingsState {
+ public:
+  explicit SettingsState(CExtAllacator allocator) : allocator_(allocator) { coding_.alloc = allocator; }
+  ~SettingsState() { Release(); }
+
+  // ---- Host thread ----
+
+  void Set(const EncSettings& settings, const PictureFormat& format, const SettingsLinks& links);
+  void Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const;
+  // Takes effect with the first picture at or after `frame` that can carry it: coding tools at once, what
+  // stands in the parameter sets with an IDR picture.
+  void Schedule(const EncSettings& settings, i32 frame);
+  int SetConfigData(const u8* bytes, int count);  // 0, -1 or 2
+  void AdvanceParameterSetIds() { ++sequence_; }  // between sequences
+
+  // Derives everything and builds the tables of a session. Returns 0, or 2 when memory runs out.
+  int Derive();
+  void Release();
+
+  // ---- Encoding thread ----
+
+  // The coding tools for a picture, by the number of its frame in display order.
+  void TakeCodingTools(i32 frame, EncSettings& tools);
+  bool HasDueChange(i32 frame) const;
+  // While no picture is in coding. True when the parameter sets are new.
+  bool Adopt();
+
+  const CodingContext& coding() const { return coding_; }
+  CodingContext& coding() { return coding_; }
+  const PpsList& pps() const { return params_.pps; }
+  const EncSettings& settings() const { return current_; }
+  PsnrMonitorChannel& monitor() { return monitor_; }
+
+ private:
+  void DeriveParams();
+  void ChooseKernels();
+  bool BuildLevelCosts();
+
+  const CExtAllacator allocator_;
+  EncSettings current_{};
+  PictureFormat format_;
+  SettingsLinks links_;
+  StreamParams params_;
+  CodingContext coding_;
+  AlignedBuffer<u8> level_cost_;
+  AlignedBuffer<u8> config_;
+  i32 config_size_ = 0;
+  i32 sequence_ = 0;  // restarts of the stream so far
+  PsnrMonitorChannel monitor_;
+
+  mutable std::mutex mutex_;  // guards the change, and current_ against a host that reads it
+  EncSettings pending_{};
+  bool scheduled_ = false;  // for the next IDR picture
+  bool tools_scheduled_ = false;
+  i32 apply_from_ = 0;
+  EncSettings tools_{};  // current_ with the coding tools of later changes
+};
+
+}  // namespace h264
