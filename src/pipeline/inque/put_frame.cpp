@@ -1,0 +1,222 @@
+// The host thread's way into the queue, from the host's picture to frames in coding order.
+#include <algorithm>
+#include <cstring>
+
+#include "h264outvideo/h264outvideo.h"
+#include "pipeline/borders.h"
+#include "pipeline/inque/src_queue.h"
+#include "pipeline/inque/user_data.h"
+
+namespace h264 {
+namespace {
+
+// By pic_struct (Table D-1 of H.264), in fields.
+constexpr i32 kDuration[9] = {2, 1, 1, 2, 2, 3, 3, 4, 6};
+
+// 3:2 pulldown: pic_struct by phase, for pulldown modes 1 and 2 and a bottom or top field first.
+constexpr u8 kPulldown[2][2][4] = {{{4, 6, 3, 5}, {3, 5, 4, 6}}, {{6, 3, 5, 4}, {5, 4, 6, 3}}};
+
+constexpr i32 kDoubled = 7, kTripled = 8;
+
+}  // namespace
+
+int src_queue_c::PutFrame(const FrameDescriptor& d) {
+  src_frame_c* frame = pool_.TakeFree();
+  if (!frame) return -1;
+  frame->Reset();
+  TakeUserData(*frame, d);
+  const int result = d.compressed ? TakePrecodedUnit(*frame, d) : importer_.Import(frame->picture, d);
+  if (result != 0) {
+    pool_.LetGo(*frame);  // no number and no time was given to it
+    return result;
+  }
+  Fill(*frame, d);
+  {
+    std::lock_guard lock(mutex_);
+    ++accepted_;
+  }
+
+  if (d.compressed) {
+    if (pending_) QueueFrame(*AdvanceWindow(nullptr));
+    QueueFrame(*frame);
+    return 0;
+  }
+  frame->has_picture = true;
+  pad_source_borders(frame->picture.planes, config_.luma, config_.chroma, config_.deep());
+  if (config_.scene_detection) frame = AdvanceWindow(frame);
+  if (frame) QueueFrame(*frame);
+  return 0;
+}
+
+i32 src_queue_c::PicStructForFrame(i32 host_pic_struct) const {
+  const i32 phase = config_.pulldown_phase / 2 + frame_counter_;
+  switch (config_.pulldown_mode) {
+    case 1:
+    case 2:
+      return kPulldown[config_.pulldown_mode - 1][config_.top_field_first][phase & 3];
+    case 4:
+      return phase & 1 ? kTripled : kDoubled;
+    case 5:
+      return phase & 1 ? kDoubled : kTripled;
+    case 6:
+      return std::clamp(host_pic_struct, 0, 8);
+    case 7:
+      return kDoubled;
+    case 8:
+      return kTripled;
+    default:
+      return config_.interlace_mode == 0 ? 0 : config_.top_field_first ? 3 : 4;
+  }
+}
+
+void src_queue_c::Fill(src_frame_c& f, const FrameDescriptor& d) {
+  f.info.frame_counter = f.picture.frame_counter = frame_counter_;
+  f.info.pic_struct = PicStructForFrame(d.pic_struct);
+  f.info.duration = kDuration[f.info.pic_struct];
+  f.info.presentation_time = presentation_clock_;
+  ++frame_counter_;
+  presentation_clock_ += f.info.duration;
+
+  f.record.kind = d.forced_code;
+  f.record.near_key_point = d.near_chapter;
+  f.record.field_index = 0;
+  f.chapter_distance = d.chapter_distance;
+  f.time_base = last_time_base_ = d.field_offset;
+  f.preview[0] = d.preview_source;
+  f.preview[1] = d.preview_recon;
+  if (d.user_info && d.user_info_size > 0) {
+    f.user_info_size = std::min<i32>(d.user_info_size, sizeof f.user_info);
+    std::memcpy(f.user_info, d.user_info, f.user_info_size);
+  }
+}
+
+void src_queue_c::TakeUserData(src_frame_c& f, const FrameDescriptor& d) {
+  if (d.first_user_data) {
+    copy_user_data_list(pending_user_data_, d.first_user_data, printers_, allocator_);
+    d.first_user_data->state = 0;
+  }
+  if (!d.second_user_data) return;
+  copy_user_data_list(f.user_data.own_list, d.second_user_data, printers_, allocator_);
+  d.second_user_data->state = 0;
+  for (const UserDataRecord* r = f.user_data.own_list; r; r = r->next)
+    if (parse_vanc_packets(f.user_data.timecode, *r, printers_, allocator_) != 0) break;
+}
+
+int src_queue_c::TakePrecodedUnit(src_frame_c& f, const FrameDescriptor& d) {
+  const auto* info = static_cast<const ReencodeSideInfo*>(d.side_info);
+  if (!info || !info->data || !info->size || info->size > 0x7fffffff) return -1;
+  PrecodedUnit& unit = f.precoded;
+  const i32 size = static_cast<i32>(info->size);
+  if (unit.capacity < size) {
+    aligned_free64(unit.data, allocator_.free);
+    unit.data = static_cast<u8*>(aligned_alloc64(size, allocator_.alloc));
+    unit.capacity = unit.data ? size : 0;
+    if (!unit.data) return -1;
+  }
+  std::memcpy(unit.data, info->data, size);
+  unit.size = size;
+  return 0;
+}
+
+// Every frame waits for its successor. Takes the new one in, or null at the end, and returns the one whose
+// turn it is, if any.
+src_frame_c* src_queue_c::AdvanceWindow(src_frame_c* next) {
+  src_frame_c* current = pending_;
+  pending_ = next;
+  return current;
+}
+
+// Gives the frame its role. It waits as a B frame, or it goes out with those that waited for it.
+void src_queue_c::QueueFrame(src_frame_c& f) {
+  // A finished unit is an intra picture. Nothing can be predicted from it, so B frames end before it.
+  if (!f.has_picture) raise_kind(f, kind(config_.b_frames ? FrameKind::ChapterIdr : FrameKind::Chapter));
+
+  if (key_decision(f, counters_, config_) == CodingDecision::HeldB) {
+    held_.push_back(&f);
+    return;
+  }
+  if (f.info.idr) {
+    CloseGroup(false);
+    if (config_.mark_end_of_sequence) {
+      std::lock_guard lock(mutex_);
+      if (queued_ > 0) ring_[(read_ + queued_ - 1) % ring_.size()]->picture.end_of_sequence = 1;
+    }
+    f.user_data.key_list = pending_user_data_;
+    pending_user_data_ = nullptr;
+  }
+  InsertFrame(f);
+  if (config_.synchronous) WaitUntilIdle();
+}
+
+// Deals with the B frames that a new IDR picture or the end of the stream leaves without an anchor.
+void src_queue_c::CloseGroup(bool end_of_stream) {
+  if (held_.empty()) return;
+  const int count = static_cast<int>(held_.size());
+  if (config_.leading_pictures && !end_of_stream) {
+    for (int i = 0; i < count; ++i) held_[i]->info.number = i - count;
+    return;
+  }
+  src_frame_c& last = *held_.back();
+  held_.pop_back();
+  // The first frames of a stream with leading pictures may be all there is: then the last one becomes its
+  // start.
+  const bool key = config_.leading_pictures && last.info.frame_counter - counters_.last_key + 1 >=
+                                                   config_.idr_interval - config_.b_frames + 1;
+  set_decision(last, key ? CodingDecision::Key : CodingDecision::Anchor,
+               key && counters_.keys_since_idr == config_.idr_frequency);
+  last.group_end = 1;
+  for (int i = 0; i < count - 1; ++i) held_[i]->info.number = last.info.number - (count - 1 - i);
+  InsertFrame(last);
+}
+
+// Sends an anchor or key frame out, and behind it the B frames that waited for it.
+void src_queue_c::InsertFrame(src_frame_c& f) {
+  const bool key = f.info.decision == static_cast<i32>(CodingDecision::Key);
+  f.info.reference = 1;
+  SetTiming(f, counters_.keys);
+  references_.Add(f);
+  group_.assign(1, &f);
+
+  order_held_frames(held_, config_);
+  for (src_frame_c* b : held_) {
+    SetTiming(*b, counters_.keys - (key ? 1 : 0));  // they belong to the group before a key frame
+    if (b->info.reference) references_.Add(*b);
+    group_.push_back(b);
+  }
+  held_.clear();
+  Publish(group_.data(), group_.size());
+}
+
+// Fills the frame's record, in coding order.
+void src_queue_c::SetTiming(src_frame_c& f, i32 key_count) {
+  FieldAnalysisRecord& r = f.record;
+  r.coding_sequence = coding_sequence_++;
+  r.decode_time = decode_clock_;
+  r.initial_delay = pulldown_delay_;
+  r.removal_delay = decode_clock_ - idr_decode_time_;
+  r.output_delay = f.info.presentation_time - decode_clock_ + pulldown_delay_;
+  if (r.output_delay < 0) {
+    r.removal_delay += r.output_delay;
+    r.output_delay = 0;
+  }
+  if (f.info.idr) idr_decode_time_ = decode_clock_;
+  decode_clock_ += f.info.duration;
+
+  r.key_count = key_count;
+  r.user_info = f.user_info;
+  r.user_info_size = f.user_info_size;
+  r.decision = f.info.decision;
+  r.level = f.info.level;
+  r.frame_counter = f.info.frame_counter;
+  r.duration = f.info.duration;
+  r.first_presentation_time = r.presentation_time = f.info.presentation_time;
+  r.complexity = f.picture.complexity;
+  r.reference = f.info.idr || f.info.frame_counter == 0;
+  r.intra_mb_count = f.picture.intra_mb_count;
+  r.inter_mb_count = f.picture.inter_mb_count;
+  r.static_mb_count = f.picture.static_mb_count;
+  r.pic_struct = f.info.pic_struct;
+  r.group_end = f.group_end;
+}
+
+}  // namespace h264

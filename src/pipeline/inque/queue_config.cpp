@@ -1,0 +1,85 @@
+#include "pipeline/inque/queue_config.h"
+
+#include <algorithm>
+#include <climits>
+
+namespace h264 {
+namespace {
+
+i32 frames_in(i32 seconds, const EncSettings& s) {
+  return static_cast<i32>(i64{seconds} * s.TimeScale / std::max(s.NumUnitsInTick, 1));
+}
+
+void fill_pictures(SourceQueueConfig& c, const CodingContext& coding) {
+  const EncSettings& s = *coding.settings;
+  c.luma = *coding.luma;
+  c.chroma = *coding.chroma;
+  c.mb_width = coding.luma->aligned_width / 16;
+  c.mb_height = coding.luma->aligned_height / 16;
+  c.bit_depth = coding.bit_depth;
+  c.chroma_format = s.ChromaFormat;
+  c.field_coding = s.InterlaceMode == 1;
+  c.interlace_mode = s.InterlaceMode;
+  c.top_field_first = s.TopFieldFirst;
+  c.pixel_range_conversion = s.PixelRangeConversion;
+  c.deinterlace_mode = s.DeinterlaceSource;
+  if (coding.sps->vui_parameters_present_flag) {
+    const VuiValues& vui = coding.sps->vui;
+    c.colour_table_index[0] = vui.colour_primaries;
+    c.colour_table_index[1] = vui.transfer_characteristics;
+    c.colour_table_index[2] = vui.matrix_coefficients;
+  }
+  c.kernels8 = coding.kernels8;
+  c.kernels16 = coding.kernels16;
+}
+
+void fill_groups(SourceQueueConfig& c, const EncSettings& s) {
+  c.idr_interval = s.MaxIntraPeriod;
+  c.min_idr_interval = s.MinIntraPeriod;
+  c.idr_on_multiples = s.GopFlag;
+  c.idr_frequency = s.IDRPeriod;
+  c.scene_detection = s.EnableSCD;
+  c.mark_end_of_sequence = s.WriteEOS == 2;
+  c.b_frames = s.BFramesCount;
+  c.b_reference = s.BFramesReference && !s.PyramidCoding;
+  c.b_pyramid = s.BFramesReference && s.PyramidCoding;
+  c.adaptive_b = s.AdaptiveB;
+  c.leading_pictures = s.LeadingBFrames;
+  c.weighted_pred_mode = (s.WeightedBiPred ? 2 : 0) + (s.WeightedPred ? 1 : 0);
+}
+
+}  // namespace
+
+SourceQueueConfig fill_queue_config(const CodingContext& coding, i32 pictures_in_flight,
+                                    const u16* analysis_weights) {
+  const EncSettings& s = *coding.settings;
+  SourceQueueConfig c;
+  fill_pictures(c, coding);
+  fill_groups(c, s);
+
+  const i32 reordering = s.BFramesCount ? s.BFramesCount + 1 : s.DetachThreads ? 1 : 0;
+  c.lookahead_depth = std::max((s.EnableSCD ? 1 : 0) + reordering, frames_in(s.EncodingBuffering, s));
+  c.buffering_frames = std::max(c.lookahead_depth, frames_in(s.Buffering, s));
+  c.pictures_in_flight = pictures_in_flight;
+  // A frame that waits for later ones can't hold up the host that brings them.
+  c.synchronous = !s.DetachThreads && s.BFramesCount == 0 && pictures_in_flight <= 1;
+  c.num_threads = s.NumThreads;
+
+  c.pulldown_mode = s.PulldownMode;
+  c.pulldown_phase = s.PicNumOffset;
+  c.pulldown_delay_cap = s.VideoType == 8 || s.VideoType == 9 ? 4 : INT_MAX;
+  c.pulldown_pic_num_offset = s.PulldownPicNumOffset;
+
+  c.intra_only = s.rate_mode() == RateMode::Intra;
+  c.search_range = s.SearchPattern;
+  c.search_mode = s.SearchMode;
+  if (analysis_weights) std::copy_n(analysis_weights, 64, c.analysis_weights);
+  c.masking_strengths[0] = s.MaskingStrengthLuma;
+  c.masking_strengths[1] = s.MaskingStrengthContr;
+  c.masking_strengths[2] = s.MaskingStrengthCplx;
+  const bool no_rate_control = s.rate_mode() == RateMode::ConstantQp || c.intra_only;
+  c.fgo_strength = no_rate_control ? 0 : s.FGOStrength;
+  return c;
+}
+
+}  // namespace h264

@@ -1,0 +1,77 @@
+// The frames of the input queue: each owns the buffers of one picture and is used again and again.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include "pipeline/inque/queue_config.h"
+#include "records/mb_record.h"
+#include "records/source_frame.h"
+
+namespace h264 {
+
+// Costs of one macroblock over all analyses of its picture; the lowest so far. 0xffff: none yet.
+struct MbAnalysisCost {
+  u16 best = 0xffff;           // against a reference itself
+  u16 weighted_best = 0xffff;  // against its weighted copy
+  u16 intra = 0xffff;
+};
+
+// What the look-ahead keeps of a picture, by macroblock; the host thread's alone.
+struct AnalysisTables {
+  AlignedBuffer<MbAnalysisCost> cost;
+  AlignedBuffer<Mv> vectors[2][2];  // [reference before, after the picture][plain, weighted]
+};
+
+struct src_frame_c : SourceFrameData {
+  // With the frame's data these make up a pool frame; the look-ahead record is the frame's own.
+  FieldAnalysisRecord record;
+  AnalysisTables tables;
+  i32 chapter_distance = -1;  // frames to the host's next key point, -1 none
+  bool has_picture = false;   // false: a unit that the host coded
+
+  // Returns 0 or 2.
+  int Init(const SourceQueueConfig& config, CExtAllacator allocator);
+  // Forgets everything that the frame's last use left behind, its buffers excepted.
+  void Reset();
+  void InvalidateCosts();
+
+  src_frame_c() = default;
+  src_frame_c(const src_frame_c&) = delete;
+  src_frame_c& operator=(const src_frame_c&) = delete;
+  ~src_frame_c();
+
+ private:
+  friend class FramePool;
+  int users_ = 0;  // 0: free
+
+  CExtAllacator allocator_;
+  AlignedBuffer<u8> samples_;
+  AlignedBuffer<i64> activity_;
+  AlignedBuffer<double> activity_ratio_;
+};
+
+// A frame belongs to whoever took it and to those who hold it; it is free again when the last one lets go.
+class FramePool {
+ public:
+  explicit FramePool(CExtAllacator allocator) : allocator_(allocator), frames_(allocator) {}
+
+  // Makes the pool `count` frames large and all of them free. Returns 0 or 2.
+  int Init(const SourceQueueConfig& config, int count);
+  // Waits for a free frame; null after Abort.
+  src_frame_c* TakeFree();
+  void Hold(src_frame_c& frame);
+  void LetGo(src_frame_c& frame);
+  void Abort();
+  // The frame whose time and the host's offset make up this time, as long as nobody has used its place again.
+  const src_frame_c* FindShownAt(i32 time);
+
+ private:
+  const CExtAllacator allocator_;
+  std::mutex mutex_;
+  std::condition_variable freed_;
+  HostVector<HostPtr<src_frame_c>> frames_;
+  bool aborted_ = false;
+};
+
+}  // namespace h264
