@@ -21,7 +21,7 @@ class RateControl {
   // Reads the settings and the stream parameters. Called again on a live controller when they change: rates,
   // sizes and limits are taken over, times and spent bits go on.
   virtual void Init(const CodingContext& coding);
-  // Becomes a copy of a controller of the same strategy.
+  // Becomes a copy of a controller of the same strategy; the picture-open flag stays.
   virtual void Assign(const RateControl& source) = 0;
 
   // ---- One picture, in this order ----
@@ -30,20 +30,20 @@ class RateControl {
   virtual int BeginPicture(EncFrameContext& context, bool forced) = 0;
   void ResetMbStats() { stats_ = {}; }
   void AddMbStats(const RcMbStats& slice);
-  void SetHeaderBits(i64 bits) { hrd_.SetHeaderBits(static_cast<i32>(bits)); }  // before the slices
+  void SetHeaderBits(i64 bits) { header_bits_ = bits; }  // of the access unit, before its slices
 
   struct SizeCheck {
-    i64 over = 0;      // bits too many; below 0: missing to the smallest size allowed
-    i32 filler = 0;    // bytes that the buffer model wants behind the picture
+    i64 over = 0;    // bits too many; below 0: missing to the smallest size allowed
+    i32 filler = 0;  // bytes that the buffer model or the budget wants behind the picture
   };
-  virtual SizeCheck CheckPictureSize(const EncFrameContext& context, i64 access_unit_bits, i64 slice_bits,
-                                     i64 pad_bits);
+  virtual SizeCheck CheckPictureSize(const EncFrameContext& context, i64 access_unit_bits, i64 slice_bits);
+
   // What follows from a check: another QP (52: it can't get smaller), or padding in place of it.
   struct Recode {
     i32 qp = 0;
-    i64 over = 0;
-    i32 filler = 0;
-    i64 pad_bits = 0;
+    i64 over = 0;      // above 0: code the picture again
+    i32 filler = 0;    // 0: as much as was missing has been added to the padding, or isn't worth another try
+    i64 pad_bits = 0;  // behind the slices
   };
   virtual void AdjustRecodeQp(const EncFrameContext& context, i64 slice_bits, i32 previous_filler,
                               bool may_lower, Recode& recode);
@@ -52,34 +52,54 @@ class RateControl {
   // unit that was coded elsewhere.
   virtual void EndPicture(const EncFrameContext* context, i64 access_unit_bits, bool final);
 
+  // Bits that went out beside what EndPicture was told: a filler unit that came out larger than asked for.
+  void AddSpentBits(i64 bits);
+
   // ---- Questions ----
   bool IsPictureOpen() const { return picture_open_; }  // BeginPicture was called since Init
-  virtual i32 GetTargetBits(int type) const { return type >= 0 && type < 5 ? target_sizes_[type] : 0; }
+  i32 GetTargetBits(int type) const { return type >= 0 && type < 5 ? target_sizes_[type] : 0; }
   i32 GetRawMbBits() const { return raw_mb_bits_; }
-  i32 GetFillerBytes() const { return hrd_.GetFillerBits() / 8; }
-  virtual i32 GetInitialCpbRemovalDelay(const EncFrameContext&) { return 45000; }  // 90 kHz
-  virtual i32 GetInitialCpbRemovalDelayOffset(const EncFrameContext&) { return 0; }
-  virtual void GetVbvFullness(i32& before, i32& after) const;  // in the settings' units
-  i32 GetCpbFullnessBits() const { return hrd_.GetFullness(); }
-  virtual bool IsCbr() const { return false; }
+  i32 GetFillerBytes() const { return static_cast<i32>(hrd_.GetFillerBits() / 8); }
+  i32 GetInitialCpbRemovalDelay(const EncFrameContext& context) const;  // 1/90000 s
+  i32 GetInitialCpbRemovalDelayOffset(const EncFrameContext& context) const;
+  void GetVbvFullness(i32& before, i32& after) const;  // in the settings' units
+  i32 GetCpbFullnessBits() const { return static_cast<i32>(hrd_.GetFullness()); }
   virtual bool IsVbr() const { return false; }
   virtual bool IsHrdEnabled() const { return false; }
   virtual bool GetUnderflowFlag() const { return false; }  // the buffer runs dry even at the largest QP
-  virtual i32 GetBudgetPadBytes() const { return 0; }  // fixed-size pictures: bytes up to the budget
-  virtual void SetBudgetPadBytes(i64 bytes) { (void)bytes; }
+  virtual i32 GetBudgetPadBytes() const { return 0; }      // fixed-size pictures: bytes up to the budget
+  virtual void SetBudgetPadBytes(i64) {}
   double GetSpentBits() const { return spent_bits_; }
   const HRD_State& GetHrdState() const { return hrd_; }
 
  protected:
+  void OpenPicture(EncFrameContext& context);  // fills the record
+  // By how much the QP has to rise to lose `over` bits; 0 when there are no more bits than that.
+  static int qp_step(i64 bits, i64 over, double bits_per_qp);
+  const EncSettings& settings() const { return *coding_->settings; }
+  i32 picture_mbs() const { return record_.flags & kPicFrame ? frame_mbs_ : frame_mbs_ / 2; }
+  i32 mean_mb_qp() const;  // of the picture's macroblocks, rounded
+
+  // Assign for a strategy that is plain data.
+  template <class Strategy>
+  static void AssignAll(Strategy& to, const RateControl& from) {
+    const bool open = to.picture_open_;
+    to = static_cast<const Strategy&>(from);
+    to.picture_open_ = open;
+  }
+
   HRD_State hrd_;
   const CodingContext* coding_ = nullptr;
   RcPictureRecord record_;  // of the current picture
   RcMbStats stats_;         // sums over its slices
+  i64 header_bits_ = 0;
   i32 raw_mb_bits_ = 0;
+  i32 frame_mbs_ = 0;
   i64 max_picture_bytes_ = 0;  // 0: no limit
   i32 target_sizes_[5] = {};   // bits, by picture type
   double spent_bits_ = 0;
   bool picture_open_ = false;
+  bool follows_buffer_ = false;  // the strategy keeps the buffer model up to date
 };
 
 // The strategy of the settings' RCMode; null for another mode. Throws std::bad_alloc.

@@ -1,0 +1,189 @@
+#include "ratecontrol/hrd_state.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "settings/levels.h"
+#include "settings/video_types.h"
+
+namespace h264 {
+namespace {
+
+constexpr i64 kSafetyBits = 160;     // kept free at both ends of the buffer
+constexpr i64 kSmallestFiller = 80;  // a filler unit has to hold its own header
+constexpr double kClock = 90000;
+
+i64 round_up_to_bytes(i64 bits) { return (bits + 7) & ~i64{7}; }
+
+i64 away_from_zero(double bits) { return static_cast<i64>(bits < 0 ? std::floor(bits) : std::ceil(bits)); }
+
+i32 to_i32(double value) { return static_cast<i32>(std::clamp(value, -2147483647.0, 2147483647.0)); }
+
+i64 fullness_in_bits(i32 value, i32 units, i64 cpb_size, i64 bit_rate) {
+  double bits = 0;
+  if (units == 0) bits = std::floor(cpb_size * (value / 100.0));
+  if (units == 1) bits = value;
+  if (units == 2) bits = std::floor(value * (bit_rate / kClock));
+  return std::clamp<i64>(static_cast<i64>(bits), 0, cpb_size);
+}
+
+// What some presets demand beyond the level.
+i32 least_min_cr(const EncSettings& s, i32 height) {
+  switch (s.VideoType) {
+    case 8:
+    case 9:
+      return s.Level == 41 ? 4 : 0;
+    case 80:
+    case 81:
+      return 4;
+    case 83:
+    case 85:
+    case 131:
+      return 3;
+    case 84:
+      return height >= 1080 ? 4 : 2;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+void HRD_State::Configure(const CodingContext& coding) {
+  const EncSettings& s = *coding.settings;
+  const VuiValues& vui = coding.sps->vui;
+  const HrdParameters& hrd = vui.nal_hrd;
+  const bool was_running = enabled_;
+
+  tick_rate_ = double(std::max(vui.time_scale, 1u)) / std::max(vui.num_units_in_tick, 1);
+  average_bit_rate_ = s.AvgBitrate;
+  cbr_ = hrd.cbr_flag[0];
+
+  const bool long_gop = video_type_is(s.VideoType, kLongXavc);
+  min_cr_ = std::max(level_min_cr(s.Level, s.Profile), least_min_cr(s, coding.format->Height));
+  preset_min_cr_ = long_gop ? min_cr_ : 0;
+  raw_mb_bytes_ = long_gop && s.VideoType != 84 && s.ChromaFormat == 2 ? 640 : 384;
+  max_mbps_ = level_max_mbps(s.Level);
+  min_picture_interval_ =
+      1.0 / ((s.Level >= 60 && s.Level != kAutomaticLevel ? 300 : 172) * (s.InterlaceMode ? 2 : 1));
+
+  cpb_size_ = i64{hrd.cpb_size_value[0]} << (hrd.cpb_size_scale + 4);
+  bit_rate_ = i64{hrd.bit_rate_value[0]} << (hrd.bit_rate_scale + 6);
+  enabled_ = s.HrdMaintain && cpb_size_ > 0 && bit_rate_ > 0;
+  if (!enabled_) return;
+
+  maximum_delay_ = to_i32(cpb_size_ * kClock / bit_rate_);
+  if (long_gop) maximum_delay_ = std::min(maximum_delay_, 90000);
+  std::copy_n(s.MaxFrameSize, 4, max_picture_size_);
+  initial_fullness_ = fullness_in_bits(s.CpbFullness, s.CpbFullnessUnits, cpb_size_, bit_rate_);
+  target_fullness_ = fullness_in_bits(s.CpbFullnessTarget, s.CpbFullnessUnits, cpb_size_, bit_rate_);
+  if (!was_running) Reset(s.CpbRemovalDelay);
+}
+
+void HRD_State::Reset(i64 start_ticks) {
+  filler_bits_ = underflow_bits_ = 0;
+  delay_before_ = delay_after_ = initial_arrival_ = 0;
+  if (!enabled_) return;
+  fullness_ = initial_fullness_;
+  final_arrival_ = start_ticks / tick_rate_;
+  origin_ = double(initial_fullness_) / bit_rate_;
+  initial_delay_ = CalcInitialCpbRemovalDelay(start_ticks) / kClock;
+  delay_offset_ = CalcInitialCpbRemovalDelayOffset(start_ticks) / kClock;
+  origin_ = removal_ = previous_removal_ = initial_delay_;
+}
+
+i32 HRD_State::CalcInitialCpbRemovalDelay(i64 ticks) const {
+  if (!enabled_) return 0;
+  const double delay = ticks / tick_rate_ + origin_ - final_arrival_;
+  return std::min(std::max(to_i32(delay * kClock + 0.499999), 1), maximum_delay_);
+}
+
+i32 HRD_State::CalcInitialCpbRemovalDelayOffset(i64 ticks) const {
+  return enabled_ ? std::max(maximum_delay_ - CalcInitialCpbRemovalDelay(ticks), 0) : 0;
+}
+
+void HRD_State::UpdateAfterPicture(i64 bits, i64 margin, const RcPictureRecord& record) {
+  filler_bits_ = underflow_bits_ = 0;
+  if (!enabled_) return;
+  previous_removal_ = removal_;
+  removal_ = origin_ + record.gop_time / tick_rate_;
+  const double next_removal = origin_ + record.next_gop_time / tick_rate_;
+  double earliest_arrival = removal_ - initial_delay_ - delay_offset_;
+  if (record.flags & kPicGopStart) {
+    initial_delay_ = CalcInitialCpbRemovalDelay(record.gop_time) / kClock;
+    delay_offset_ = CalcInitialCpbRemovalDelayOffset(record.gop_time) / kClock;
+    earliest_arrival = removal_ - initial_delay_;
+    origin_ = removal_;
+  }
+  initial_arrival_ = cbr_ ? final_arrival_ : std::max(earliest_arrival, final_arrival_);
+  const i64 arrived = away_from_zero((removal_ - initial_arrival_) * bit_rate_);
+
+  delay_before_ = removal_ - final_arrival_;
+  final_arrival_ = initial_arrival_ + double(bits) / bit_rate_;
+  delay_after_ = removal_ - final_arrival_;
+  fullness_ = arrived - bits;
+  if (fullness_ < margin + kSafetyBits) {
+    underflow_bits_ = margin + kSafetyBits - fullness_;
+    return;
+  }
+  if (!cbr_) return;
+  const i64 waiting = static_cast<i64>(std::ceil((next_removal - final_arrival_) * bit_rate_));
+  const i64 excess = waiting - (cpb_size_ - kSafetyBits);
+  if (excess > 0) {
+    AddBits(filler_bits_ = std::max(round_up_to_bytes(excess), kSmallestFiller));
+    initial_arrival_ = final_arrival_;
+  }
+}
+
+void HRD_State::AddOverflowFiller() {
+  if (!enabled_ || !cbr_ || target_fullness_ <= 0 || fullness_ <= target_fullness_) return;
+  const i64 total = std::max(round_up_to_bytes(filler_bits_ + fullness_ - target_fullness_), kSmallestFiller);
+  AddBits(total - filler_bits_);
+  filler_bits_ = total;
+  initial_arrival_ = final_arrival_;
+}
+
+void HRD_State::AddBits(i64 bits) {
+  if (!enabled_) return;
+  const double seconds = double(bits) / bit_rate_;
+  fullness_ -= bits;
+  delay_after_ -= seconds;
+  final_arrival_ += seconds;
+}
+
+void HRD_State::GetVbvFullness(i32& before, i32& after, i32 units) const {
+  before = after = 0;
+  if (!enabled_ || units < 0 || units > 2) return;
+  const double unit_rate[3] = {100.0 * bit_rate_ / cpb_size_, double(bit_rate_), kClock};
+  const double limit[3] = {100.0, double(cpb_size_), std::floor(cpb_size_ * kClock / bit_rate_)};
+  before = to_i32(std::min(std::ceil(delay_before_ * unit_rate[units]), limit[units]));
+  after = to_i32(std::floor(delay_after_ * unit_rate[units]));
+}
+
+double HRD_State::AdjustTargetBits(double scale, double predicted_bits, int type, int pass, int since_last_i,
+                                   bool adjust_intra) const {
+  if (!enabled_ || (type == 0 && !adjust_intra)) return scale;
+  const double size = double(cpb_size_), fullness = double(fullness_), target = double(target_fullness_);
+  double least = scale;
+  if (cbr_ && fullness > 0.75 * size) least /= std::min(fullness / (0.75 * size), 1.5);
+  double adjusted = least;
+  const i64 limit = type < 4 ? max_picture_size_[type] : 0;
+  if (limit > 0 && predicted_bits > 0.75 * limit) adjusted *= 1.5 * predicted_bits / limit;
+
+  if (pass < 2) {
+    if (fullness < 0.5 * size) adjusted /= std::max(0.5, 2 * fullness / size);
+    const double spare = std::max(fullness - std::max(target, 0.25 * size), 1.0);
+    const double expected = predicted_bits * least / adjusted;
+    adjusted *= std::clamp(expected / spare, 1.0, target != 0 ? 4.0 : 1.5);
+    const double bits_per_tick = bit_rate_ / tick_rate_;
+    if (expected < 0.5 * bits_per_tick) adjusted *= 2 * expected / bits_per_tick;
+  }
+  double cap = 1.75;
+  if (target != 0)
+    cap = 5.0;
+  else if (type == 1 && since_last_i != 0 && pass != 1)
+    cap = 1 + std::min(since_last_i / 10.0, 0.75);
+  return std::min(std::max(adjusted, least), least * cap);
+}
+
+}  // namespace h264

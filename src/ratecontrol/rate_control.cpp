@@ -1,0 +1,153 @@
+#include "ratecontrol/rate_control.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ratecontrol/const_qp.h"
+
+namespace h264 {
+namespace {
+
+// Bits of an uncompressed macroblock (RawMbBits of clause 7.4.2.1.1).
+i32 raw_macroblock_bits(const EncSettings& s) {
+  static constexpr i32 kChromaSamples[4] = {0, 64, 128, 256};
+  if (s.VideoType == 78 || s.VideoType == 79) return 3072;
+  return 256 * s.BitDepthLuma + 2 * kChromaSamples[s.ChromaFormat & 3] * s.BitDepthChroma;
+}
+
+HostPtr<RateControl> make_strategy(RateMode mode, CExtAllacator allocator) {
+  switch (mode) {
+    case RateMode::ConstantQp:
+      return make_host<ConstQ_RC>(allocator);
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+HostPtr<RateControl> create_rate_control(const CodingContext& coding) {
+  HostPtr<RateControl> control = make_strategy(coding.settings->rate_mode(), coding.alloc);
+  if (control) control->Init(coding);
+  return control;
+}
+
+HostPtr<RateControl> clone_rate_control(const RateControl& source, const CodingContext& coding) {
+  HostPtr<RateControl> control = make_strategy(coding.settings->rate_mode(), coding.alloc);
+  if (control) control->Assign(source);
+  return control;
+}
+
+void RateControl::Init(const CodingContext& coding) {
+  coding_ = &coding;
+  const EncSettings& s = *coding.settings;
+  record_ = {};
+  stats_ = {};
+  hrd_.Configure(coding);
+  frame_mbs_ = coding.mb_width() * coding.mb_height();
+  raw_mb_bits_ = raw_macroblock_bits(s);
+  const i32 divisor = coding.sps->vui.max_bytes_per_pic_denom;
+  max_picture_bytes_ = divisor ? i64{raw_mb_bits_ / 8} * frame_mbs_ / divisor : 0;
+  picture_open_ = false;
+}
+
+void RateControl::OpenPicture(EncFrameContext& c) {
+  record_ = {};
+  record_.type = c.type;
+  record_.layer = c.source_mode;
+  record_.source_value = c.frame ? c.frame->info.level : 0;
+  record_.flags = static_cast<i32>(c.flags);
+  record_.number = c.flags & kPicFrame ? c.display_number >> 1 : c.display_number;
+  record_.coding_number = c.coding_number;
+  record_.duration = c.duration;
+  record_.gop_time = c.cpb_removal_delay;  // at a GOP start since the one before
+  record_.next_gop_time = c.cpb_removal_delay + c.duration;
+  record_.b_weight = c.grain_estimate;
+  picture_open_ = true;
+  c.final_attempt = 0;
+}
+
+void RateControl::AddMbStats(const RcMbStats& slice) {
+  stats_.residual_bits += slice.residual_bits;
+  stats_.header_bits += slice.header_bits;
+  stats_.intra_mbs += slice.intra_mbs;
+  stats_.coded_mbs += slice.coded_mbs;
+  stats_.uncoded_mbs += slice.uncoded_mbs;
+  stats_.qp_sum += slice.qp_sum;
+}
+
+i32 RateControl::mean_mb_qp() const {
+  const i32 mbs = std::max(picture_mbs(), 1);
+  return std::clamp((mbs / 2 + stats_.qp_sum) / mbs, 0, 51);
+}
+
+RateControl::SizeCheck RateControl::CheckPictureSize(const EncFrameContext& c, i64 access_unit_bits,
+                                                     i64 slice_bits) {
+  const EncSettings& s = settings();
+  SizeCheck check;
+  if (max_picture_bytes_) check.over = std::max<i64>(slice_bits - 8 * max_picture_bytes_, 0);
+  if (s.MaxSliceSize > 0) check.over = std::max<i64>(check.over, c.largest_slice_bits - s.MaxSliceSize);
+  const i32 most = s.MaxFrameSize[record_.type], least = s.MinFrameSize[record_.type];
+  if (most > 0) check.over = std::max(check.over, access_unit_bits - most);
+  if (least > 0 && check.over == 0) check.over = std::min<i64>(access_unit_bits - least, 0);
+  return check;
+}
+
+int RateControl::qp_step(i64 bits, i64 over, double bits_per_qp) {
+  if (over >= bits) return 0;
+  return static_cast<int>(std::log(double(bits) / double(bits - over)) / std::log(bits_per_qp) + 0.9);
+}
+
+void RateControl::AdjustRecodeQp(const EncFrameContext&, i64 slice_bits, i32, bool may_lower, Recode& r) {
+  const bool live = settings().LiveMode;
+  if (r.over > 0) {
+    const int step = std::max(qp_step(slice_bits, r.over, live ? 1.12 : 1.2), 2);
+    r.qp = r.qp < 51 ? std::min(r.qp + step, 51) : 52;
+  } else if (r.over < 0) {
+    if (r.qp > 0 && may_lower && !live) {
+      --r.qp;
+      r.over = 1;
+    } else {
+      r.pad_bits -= r.over;
+      r.over = 0;
+    }
+  }
+}
+
+void RateControl::EndPicture(const EncFrameContext*, i64 access_unit_bits, bool) {
+  record_.residual_bits = stats_.residual_bits;
+  record_.header_bits = stats_.header_bits;
+  const i64 other = access_unit_bits - stats_.residual_bits - stats_.header_bits;
+  record_.other_bits = static_cast<i32>(std::clamp<i64>(other, 0, 0x7fffffff));
+  record_.intra_mbs = stats_.intra_mbs;
+  record_.coded_mbs = stats_.coded_mbs;
+  record_.uncoded_mbs = stats_.uncoded_mbs;
+}
+
+void RateControl::AddSpentBits(i64 bits) {
+  spent_bits_ += double(bits);
+  hrd_.AddBits(bits);
+}
+
+i32 RateControl::GetInitialCpbRemovalDelay(const EncFrameContext& c) const {
+  return follows_buffer_ ? hrd_.CalcInitialCpbRemovalDelay(c.cpb_removal_delay) : 45000;
+}
+
+i32 RateControl::GetInitialCpbRemovalDelayOffset(const EncFrameContext& c) const {
+  return follows_buffer_ ? hrd_.CalcInitialCpbRemovalDelayOffset(c.cpb_removal_delay) : 0;
+}
+
+void RateControl::GetVbvFullness(i32& before, i32& after) const {
+  if (follows_buffer_)
+    hrd_.GetVbvFullness(before, after, settings().CpbFullnessUnits);
+  else
+    before = after = settings().CpbFullness;
+}
+
+int ConstQ_RC::BeginPicture(EncFrameContext& context, bool) {
+  OpenPicture(context);
+  const EncSettings& s = settings();
+  return record_.qp = record_.type == kPictureI ? s.QuantI : record_.type == kPictureB ? s.QuantB : s.QuantP;
+}
+
+}  // namespace h264
