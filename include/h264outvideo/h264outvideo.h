@@ -170,6 +170,23 @@ typedef struct AuxTimestampInfo {
   int64_t pts; /* 27 MHz */
 } AuxTimestampInfo;
 
+#ifdef __cplusplus
+#define H264_STATIC_ASSERT static_assert
+#else
+#define H264_STATIC_ASSERT _Static_assert
+#endif
+H264_STATIC_ASSERT(sizeof(AuxSequenceInfo) == 24, "fixed size");
+H264_STATIC_ASSERT(sizeof(AuxGopInfo) == 148, "fixed size");
+H264_STATIC_ASSERT(sizeof(AuxParameterSetInfo) == 32, "fixed size");
+H264_STATIC_ASSERT(sizeof(AuxPictureInfo) == 24, "fixed size");
+H264_STATIC_ASSERT(sizeof(AuxPictureTimingInfo) == 72, "fixed size");
+H264_STATIC_ASSERT(sizeof(AuxBufferingPeriodInfo) == 56, "fixed size");
+H264_STATIC_ASSERT(sizeof(AuxStatisticsInfo) == 152, "fixed size");
+H264_STATIC_ASSERT(sizeof(AuxBufferInfo) == 48, "fixed size");
+H264_STATIC_ASSERT(sizeof(AuxCodingInfo) == 36, "fixed size");
+H264_STATIC_ASSERT(sizeof(AuxTimestampInfo) == 32, "fixed size");
+#undef H264_STATIC_ASSERT
+
 /* ---- Starting a session ---------------------------------------------------------------------------- */
 
 /* Options of h264OutVideoInit. Each one that says "word" takes the next word of the list, in this order. */

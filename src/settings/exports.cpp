@@ -35,6 +35,7 @@ int default_settings(i32 video_type, i32 width, i32 height, double frame_rate, i
 
   const int filled = preset->FillDefaults(*settings, width, height, interlace_mode, frame_rate);
   if (filled == kRefused) return 1;
+  snap_frame_rate(*settings);
   // The check comes after the performance level: it restores what the preset pins.
   apply_performance_level(*settings, kDefaultPerformance);
   const int checked = preset->CheckSettings(*settings, kKeepGoing | kAutomaticLevelOption);

@@ -277,10 +277,8 @@ void SetFrameRate(OutVideoSettings& s, i32 rate, bool defaults_mode) {
 
   const i32 rounded = static_cast<i32>(std::lround(100 * s.frame_rate));
   s.video_format = derive_video_format(defaults_mode ? -1 : s.video_format, rounded, s.def_vertical_size);
-  if (defaults_mode)
-    s.non_integer_rate = s.video_format != 1;
-  else if (timed_rate() % 100 == 0)
-    s.non_integer_rate = 0;
+  if (defaults_mode) s.non_integer_rate = s.video_format != 1;
+  if (timed_rate() % 100 == 0) s.non_integer_rate = 0;
 }
 
 i32 cpb_bits(const OutVideoSettings& s) {

@@ -1,0 +1,150 @@
+#include "settings/derive.h"
+
+#include <gtest/gtest.h>
+
+#include "settings/video_types.h"
+
+namespace h264 {
+namespace {
+
+struct Fixture {
+  EncSettings s{};
+  PictureFormat format;
+
+  Fixture(i32 width, i32 height) {
+    set_default_settings(&s, &format);
+    format.Width = width;
+    format.Height = height;
+    s.Profile = 100;
+    s.TransformType = 1;
+  }
+  StreamParams derive(i32 sequence = 0) const { return derive_stream_params(s, format, sequence); }
+};
+
+TEST(Derive, PicturesAreCroppedToTheirSize) {
+  Fixture hd(1920, 1080);
+  StreamParams p = hd.derive();
+  EXPECT_EQ(p.luma.aligned_height, 1088);
+  EXPECT_EQ(p.chroma.height, 540);
+  EXPECT_EQ(p.mb_map.width * p.mb_map.height, 120 * 68);
+  EXPECT_EQ(p.sps.frame_crop_bottom_offset, 4);
+  EXPECT_EQ(p.sps.frame_crop_right_offset, 0);
+
+  hd.s.InterlaceMode = 1;
+  p = hd.derive();
+  EXPECT_EQ(p.sps.frame_crop_bottom_offset, 2);
+  EXPECT_EQ(p.sps.pic_height_in_map_units_minus1, 33);
+
+  EXPECT_EQ(Fixture(1280, 720).derive().sps.frame_cropping_flag, 0);
+}
+
+TEST(Derive, SampleAspectRatio) {
+  struct Case {
+    i32 width, height, par_width, par_height, sar_width, sar_height, extended;
+    AspectRatio expected;
+  };
+  const Case cases[] = {
+      {1920, 1080, -1, -1, -1, -1, 0, {1, 1, 1}},
+      {720, 576, 16, 9, -1, -1, 0, {255, 64, 45}},
+      {704, 576, 4, 3, -1, -1, 0, {2, 12, 11}},
+      {720, 576, -1, -1, 12, 11, 0, {2, 12, 11}},
+      {720, 576, -1, -1, 12, 11, 1, {255, 12, 11}},
+      {720, 576, -1, -1, 30, 10, 0, {255, 3, 1}},
+      {16384, 16, 1000001, 3, -1, -1, 0, {255, 62500, 192}},
+  };
+  for (const Case& c : cases) {
+    Fixture f(c.width, c.height);
+    f.s.PAR_Width = c.par_width;
+    f.s.PAR_Height = c.par_height;
+    f.s.SAR_Width = c.sar_width;
+    f.s.SAR_Height = c.sar_height;
+    f.s.ExtendedSar = c.extended;
+    const AspectRatio sar = derive_aspect_ratio(f.s, f.format);
+    EXPECT_EQ(sar.idc, c.expected.idc) << c.par_width << ":" << c.par_height;
+    EXPECT_EQ(sar.width, c.expected.width);
+    EXPECT_EQ(sar.height, c.expected.height);
+  }
+}
+
+TEST(Derive, TimingCountsFieldsAndIsReduced) {
+  Fixture f(720, 576);
+  EXPECT_EQ(f.derive().sps.vui.num_units_in_tick, 1);
+  EXPECT_EQ(f.derive().sps.vui.time_scale, 50u);
+  f.s.VideoType = 16;
+  EXPECT_EQ(f.derive().sps.vui.num_units_in_tick, 1080000);
+  EXPECT_EQ(f.derive().sps.vui.time_scale, 54000000u);
+}
+
+TEST(Derive, Level1b) {
+  Fixture f(176, 144);
+  f.s.Level = 16;
+  EXPECT_EQ(f.derive().sps.level_idc, 9);
+  EXPECT_EQ(f.derive().sps.constraint_set3_flag, 0);
+  f.s.Profile = 77;
+  EXPECT_EQ(f.derive().sps.level_idc, 11);
+  EXPECT_EQ(f.derive().sps.constraint_set3_flag, 1);
+}
+
+TEST(Derive, ReorderingFitsTheBuffer) {
+  Fixture f(720, 576);
+  f.s.BFramesCount = 7;
+  f.s.BFramesReference = 1;
+  f.s.NumRefFrames = 2;
+  EXPECT_EQ(f.derive().sps.vui.max_num_reorder_frames, 2);
+  EXPECT_EQ(f.derive().sps.vui.max_dec_frame_buffering, 2);
+}
+
+TEST(Derive, ScalingListsInForce) {
+  Fixture f(1280, 720);
+  EXPECT_EQ(f.derive().sps.scaling.list_4x4[0][0], 16);
+
+  f.s.UseScalingMatrix = 1;
+  f.s.ScalingListPresent[1] = f.s.ScalingListPresent[6] = f.s.ScalingListPresent[7] = 1;
+  std::fill_n(f.s.ScalingList4x4[1], 16, u8{20});
+  std::fill_n(f.s.ScalingList8x8[1], 64, u8{30});
+  f.s.ScalingList8x8[0][63] = 9;  // the other entries are 0: the default list
+  const ScalingLists lists = f.derive().sps.scaling;
+  EXPECT_EQ(lists.list_4x4[0][15], 42);  // absent: default
+  EXPECT_EQ(lists.list_4x4[1][5], 20);
+  EXPECT_EQ(lists.list_4x4[2][5], 20);  // absent: the one before
+  EXPECT_EQ(lists.list_4x4[5][0], 10);
+  EXPECT_EQ(lists.use_default_flag[6], 1);
+  EXPECT_EQ(lists.use_default_flag[7], 0);
+  // Two entries in which the tables of the standard aren't constant along a diagonal.
+  EXPECT_EQ(lists.list_8x8[0][8 * 1 + 1], 11);
+  EXPECT_EQ(lists.list_8x8[0][8 * 0 + 2], 13);
+  EXPECT_EQ(lists.list_8x8[1][0], 30);
+}
+
+TEST(Derive, SomeFormatsCarryTheirListsInFourPictureParameterSets) {
+  Fixture f(1920, 1080);
+  f.s.VideoType = 80;
+  f.s.UseScalingMatrix = 1;
+  f.s.ScalingListPresent[0] = 1;
+  std::fill_n(f.s.ScalingList4x4[0], 16, u8{40});
+  const StreamParams p = f.derive(64 + 31);
+  EXPECT_EQ(p.pps.count, 4);
+  EXPECT_EQ(p.sps.seq_parameter_set_id, 31);
+  EXPECT_EQ(p.aux.seq_parameter_set_id, 31);
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(p.pps.record[i].pic_parameter_set_id, (95 * 4 + i) % 256);
+    EXPECT_EQ(p.pps.record[i].seq_parameter_set_id, 31);
+    EXPECT_EQ(p.pps.record[i].scaling.list_4x4[0][3], 40);
+  }
+  EXPECT_EQ(p.sps.scaling.matrix_present_flag, 0);
+  EXPECT_EQ(p.sps.scaling.list_4x4[0][3], 16);
+}
+
+TEST(Derive, SeiMessagesFollowTheSettings) {
+  Fixture f(720, 576);
+  EXPECT_EQ(f.derive().sei_mask & 3, 3);
+  f.s.LiveMode = 1;
+  EXPECT_EQ(f.derive().sei_mask & 3, 2);
+  EXPECT_EQ(f.derive().sei_mask >> 24, 0);
+  f.s.WriteSettingsInfo = 1;
+  f.s.MaxContentLightLevel = f.s.MaxPicAverageLightLevel = 100;
+  EXPECT_EQ(f.derive().sei_mask >> 24, 0b1010);
+}
+
+}  // namespace
+}  // namespace h264

@@ -1,0 +1,108 @@
+// Any bytes in the host's record give a refusal or settings that hold: a second check changes nothing, and
+// what is derived from them stays within the level. H264_RUNS asks for more than the short run.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "h264outvideo/settings_fields.h"
+#include "settings/convert.h"
+#include "settings/derive.h"
+#include "settings/exports.h"
+#include "settings/levels.h"
+#include "settings/messages_support.h"
+#include "settings/presets/preset.h"
+#include "settings/validate.h"
+
+namespace h264 {
+namespace {
+
+using testing::listen;
+using testing::take_messages;
+
+// Another value for one field, mostly near its usual ones. Returns what it did, for the report.
+std::string change_field(OutVideoSettings& s, std::mt19937_64& random) {
+  constexpr i64 kValues[] = {0,  1,   2,    3,    4,     5,       8,         10,        16, 30, 51,
+                             64, 255, 1000, 8191, 16384, 1000000, 100000000, INT32_MAX, -1, -2, INT32_MIN};
+  const OutVideoField& field = kOutVideoFields[random() % kOutVideoFieldCount];
+  if (field.offset == offsetof(OutVideoSettings, video_type)) return "";
+  char* const place = reinterpret_cast<char*>(&s) + field.offset;
+  const size_t element = random() % field.count;
+  const i64 value = random() % 2 ? static_cast<i64>(random() % 20) : kValues[random() % std::size(kValues)];
+  const i32 value32 = static_cast<i32>(value);
+  const double rate = random() % 4 ? static_cast<double>(random() % 12000) / 100 : static_cast<double>(value);
+  switch (field.type) {
+    case H264_FIELD_F64:
+      std::memcpy(place, &rate, sizeof(rate));
+      return std::string(field.name) + "=" + std::to_string(rate) + " ";
+    case H264_FIELD_I64:
+      std::memcpy(place, &value, sizeof(value));
+      break;
+    case H264_FIELD_U8:
+      place[element] = static_cast<char>(value);
+      break;
+    default:
+      std::memcpy(place + 4 * element, &value32, sizeof(value32));
+      break;
+  }
+  return std::string(field.name) + "=" + std::to_string(value) + " ";
+}
+
+std::string fault_of(OutVideoSettings s) {
+  const OutVideoSettings accepted = s;
+  if (check_settings(listen, &s, 0) != 0) return "refused by a second check: " + take_messages();
+  for (const OutVideoField& field : kOutVideoFields) {
+    const size_t size = field.type == H264_FIELD_U8                                    ? 1
+                        : field.type == H264_FIELD_F64 || field.type == H264_FIELD_I64 ? 8
+                                                                                       : 4;
+    if (std::memcmp(reinterpret_cast<const char*>(&accepted) + field.offset,
+                    reinterpret_cast<const char*>(&s) + field.offset, size * field.count))
+      return std::string("changed by a second check: ") + field.name;
+  }
+
+  EncSettings own{};
+  PictureFormat format;
+  set_default_settings(&own, &format);
+  format.Width = s.def_horizontal_size;
+  format.Height = s.def_vertical_size;
+  if (!convert_public_settings(s, own) || !prepare_settings(own, format)) return "refused by the encoder";
+
+  const SpsValues sps = derive_stream_params(own, format).sps;
+  const LevelLimit& level = kLevelLimits[sps.level_row];
+  const i64 size = i64{sps.pic_width_in_mbs_minus1 + 1} * (sps.pic_height_in_map_units_minus1 + 1) *
+                   (2 - sps.frame_mbs_only_flag);
+  if (size > level.max_fs) return "picture beyond the level";
+  if (size * sps.max_num_ref_frames > level.max_dpb_mbs) return "references beyond the level";
+  if (size * own.TimeScale / own.NumUnitsInTick > level.max_mbps) return "frame rate beyond the level";
+  if (!sps.frame_mbs_only_flag && (level.code < 21 || level.code > 41))
+    return "interlaced coding beyond the level";
+  return "";
+}
+
+TEST(RandomSettings, AreRefusedOrHold) {
+  std::vector<OutVideoSettings> defaults;
+  for (i32 id = 0; id < 136; ++id) {
+    OutVideoSettings s{};
+    if (create_preset(nullptr, id, false) && default_settings(id, 0, 0, 0, -1, listen, &s, nullptr) != 1)
+      defaults.push_back(s);
+  }
+  const char* asked = std::getenv("H264_RUNS");
+  const long runs = asked ? std::atol(asked) : 20000;
+  std::mt19937_64 random(static_cast<u64>(runs));
+  long accepted = 0;
+  for (long run = 0; run < runs; ++run) {
+    OutVideoSettings s = defaults[random() % defaults.size()];
+    std::string changes = "preset " + std::to_string(s.video_type) + " ";
+    for (u64 i = random() % 8 + 1; i > 0; --i) changes += change_field(s, random);
+    const u32 options = random() % 4;
+    take_messages();
+    if (check_settings(listen, &s, options) == 1) continue;
+    ++accepted;
+    take_messages();
+    ASSERT_EQ(fault_of(s), "") << changes << "options " << options;
+  }
+  EXPECT_GT(accepted, runs / 4);
+}
+
+}  // namespace
+}  // namespace h264
