@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "ratecontrol/const_qp.h"
+#include "ratecontrol/intra_rc.h"
+#include "ratecontrol/tqm_rc.h"
 
 namespace h264 {
 namespace {
@@ -67,6 +69,14 @@ void RateControl::OpenPicture(EncFrameContext& c) {
   c.final_attempt = 0;
 }
 
+void RateControl::set_target_sizes(double bits_per_tick, i32 gop_length, double cpb_size) {
+  const double a = bits_per_tick;
+  const double i = std::max(std::clamp(gop_length, 2, 12) * a + 0.5, 0.15 * cpb_size);
+  const double p = std::max(std::clamp(gop_length - 2, 2, 6) * a + 0.5, 0.1 * cpb_size);
+  const double sizes[5] = {i, p, std::max(1.5 * a, 0.4 * p + 0.5), std::max(1.5 * a, 0.7 * p + 0.5), p};
+  for (int t = 0; t < 5; ++t) target_sizes_[t] = static_cast<i32>(std::min(sizes[t], 2147483647.0));
+}
+
 void RateControl::AddMbStats(const RcMbStats& slice) {
   stats_.residual_bits += slice.residual_bits;
   stats_.header_bits += slice.header_bits;
@@ -98,20 +108,17 @@ int RateControl::qp_step(i64 bits, i64 over, double bits_per_qp) {
   return static_cast<int>(std::log(double(bits) / double(bits - over)) / std::log(bits_per_qp) + 0.9);
 }
 
-void RateControl::AdjustRecodeQp(const EncFrameContext&, i64 slice_bits, i32, bool may_lower, Recode& r) {
+int RateControl::AdjustRecodeQp(const EncFrameContext& c, const SizeCheck& check, i64 slice_bits, i32,
+                                bool may_lower, i64& pad_bits) {
   const bool live = settings().LiveMode;
-  if (r.over > 0) {
-    const int step = std::max(qp_step(slice_bits, r.over, live ? 1.12 : 1.2), 2);
-    r.qp = r.qp < 51 ? std::min(r.qp + step, 51) : 52;
-  } else if (r.over < 0) {
-    if (r.qp > 0 && may_lower && !live) {
-      --r.qp;
-      r.over = 1;
-    } else {
-      r.pad_bits -= r.over;
-      r.over = 0;
-    }
+  if (check.over > 0) {
+    const int step = std::max(qp_step(slice_bits, check.over, live ? 1.12 : 1.2), 2);
+    return c.qp < 51 ? std::min(c.qp + step, 51) : 52;
   }
+  if (check.over == 0) return c.qp;
+  if (c.qp > 0 && may_lower && !live) return c.qp - 1;
+  pad_bits -= check.over;
+  return c.qp;
 }
 
 void RateControl::EndPicture(const EncFrameContext*, i64 access_unit_bits, bool) {

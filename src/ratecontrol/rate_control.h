@@ -38,15 +38,10 @@ class RateControl {
   };
   virtual SizeCheck CheckPictureSize(const EncFrameContext& context, i64 access_unit_bits, i64 slice_bits);
 
-  // What follows from a check: another QP (52: it can't get smaller), or padding in place of it.
-  struct Recode {
-    i32 qp = 0;
-    i64 over = 0;      // above 0: code the picture again
-    i32 filler = 0;    // 0: as much as was missing has been added to the padding, or isn't worth another try
-    i64 pad_bits = 0;  // behind the slices
-  };
-  virtual void AdjustRecodeQp(const EncFrameContext& context, i64 slice_bits, i32 previous_filler,
-                              bool may_lower, Recode& recode);
+  // The QP to code the picture again with: the context's own accepts it, 52 says that it can't get smaller.
+  // What is missing to the smallest size is added to `pad_bits`, once a lower QP is out of the question.
+  virtual int AdjustRecodeQp(const EncFrameContext& context, const SizeCheck& check, i64 slice_bits,
+                             i32 previous_filler, bool may_lower, i64& pad_bits);
 
   // Accounts the picture. `final`: as delivered; statistics are written. A null context stands for an access
   // unit that was coded elsewhere.
@@ -74,6 +69,7 @@ class RateControl {
 
  protected:
   void OpenPicture(EncFrameContext& context);  // fills the record
+  void set_target_sizes(double bits_per_tick, i32 gop_length, double cpb_size);
   // By how much the QP has to rise to lose `over` bits; 0 when there are no more bits than that.
   static int qp_step(i64 bits, i64 over, double bits_per_qp);
   const EncSettings& settings() const { return *coding_->settings; }
