@@ -4,6 +4,7 @@
 
 #include "h264outvideo/h264outvideo.h"
 #include "pipeline/borders.h"
+#include "pipeline/inque/scene_change.h"
 #include "pipeline/inque/src_queue.h"
 #include "pipeline/inque/user_data.h"
 
@@ -17,6 +18,22 @@ constexpr i32 kDuration[9] = {2, 1, 1, 2, 2, 3, 3, 4, 6};
 constexpr u8 kPulldown[2][2][4] = {{{4, 6, 3, 5}, {3, 5, 4, 6}}, {{6, 3, 5, 4}, {5, 4, 6, 3}}};
 
 constexpr i32 kDoubled = 7, kTripled = 8;
+
+bool prefers_weights(const SourcePicture& p) {
+  return p.wref_cost_sum < p.ref_cost_sum || p.wref_best_sum < p.ref_best_sum;
+}
+
+// What the analysis found may mean something else for a P picture.
+void settle_anchor_kind(src_frame_c& f, const SourceQueueConfig& config) {
+  SourcePicture& p = f.picture;
+  if (f.record.kind == kind(FrameKind::Fade) && config.weighted_pred_mode == 2) {
+    clear_weak_kind(f);
+    p.complexity = std::min(p.ref_cost_sum, p.intra_cost_sum);
+  } else if (f.record.kind == kind(FrameKind::Flash) && prefers_weights(p)) {
+    clear_weak_kind(f);
+    raise_kind(f, kind(FrameKind::Fade));
+  }
+}
 
 }  // namespace
 
@@ -43,6 +60,7 @@ int src_queue_c::PutFrame(const FrameDescriptor& d) {
   }
   frame->has_picture = true;
   pad_source_borders(frame->picture.planes, config_.luma, config_.chroma, config_.deep());
+  masking_.ComputeRows(frame->picture);
   if (config_.scene_detection) frame = AdvanceWindow(frame);
   if (frame) QueueFrame(*frame);
   return 0;
@@ -118,23 +136,44 @@ int src_queue_c::TakePrecodedUnit(src_frame_c& f, const FrameDescriptor& d) {
   return 0;
 }
 
-// Every frame waits for its successor. Takes the new one in, or null at the end, and returns the one whose
-// turn it is, if any.
+// Every frame waits for its successor and is compared with it. Takes the new one in, or null at the end, and
+// returns the one whose turn it is, if any.
 src_frame_c* src_queue_c::AdvanceWindow(src_frame_c* next) {
   src_frame_c* current = pending_;
   pending_ = next;
+  if (!current) {
+    SourcePicture& p = next->picture;
+    analyser_.AnalyseFrame(*next, nullptr, false);
+    p.saved_intra_mb_count = p.intra_mb_count;
+    p.saved_inter_mb_count = p.inter_mb_count;
+    return nullptr;
+  }
+  if (next) scene_change_test(analyser_, *next, *current, previous_);
+  if (previous_) pool_.LetGo(*previous_);
+  previous_ = next ? current : nullptr;
+  if (previous_) pool_.Hold(*previous_);
+  clear_analysis(*current);
   return current;
 }
 
 // Gives the frame its role. It waits as a B frame, or it goes out with those that waited for it.
 void src_queue_c::QueueFrame(src_frame_c& f) {
-  // A finished unit is an intra picture. Nothing can be predicted from it, so B frames end before it.
-  if (!f.has_picture) raise_kind(f, kind(config_.b_frames ? FrameKind::ChapterIdr : FrameKind::Chapter));
+  if (f.has_picture) {
+    f.InvalidateCosts();
+    set_decision(f, CodingDecision::HeldB, false);  // what it is compared with, until its role is known
+    raise_kind(
+        f, kind(analyser_.AnalyseFrame(f, references_.Nearest(f, false), config_.weighted_pred_mode > 0)));
+  } else {
+    // A finished unit is an intra picture. Nothing can be predicted from it, so B frames end before it.
+    raise_kind(f, kind(config_.b_frames ? FrameKind::ChapterIdr : FrameKind::Chapter));
+  }
 
-  if (key_decision(f, counters_, config_) == CodingDecision::HeldB) {
+  const CodingDecision decision = key_decision(f, counters_, config_);
+  if (decision == CodingDecision::HeldB) {
     held_.push_back(&f);
     return;
   }
+  if (decision == CodingDecision::Anchor) settle_anchor_kind(f, config_);
   if (f.info.idr) {
     CloseGroup(false);
     if (config_.mark_end_of_sequence) {
@@ -178,13 +217,47 @@ void src_queue_c::InsertFrame(src_frame_c& f) {
   group_.assign(1, &f);
 
   order_held_frames(held_, config_);
+  const bool has_b_references = (config_.b_reference || config_.b_pyramid) && config_.b_frames > 2;
   for (src_frame_c* b : held_) {
+    // The references have changed since the frame was measured.
+    const bool behind_reference =
+        (group_.size() > 1 && b->info.level == 0) || (config_.b_frames == 7 && b->info.level == 1);
+    if (has_b_references && behind_reference) AnalyseHeldFrame(*b, false);
+    AnalyseHeldFrame(*b, true);
     SetTiming(*b, counters_.keys - (key ? 1 : 0));  // they belong to the group before a key frame
     if (b->info.reference) references_.Add(*b);
     group_.push_back(b);
   }
   held_.clear();
   Publish(group_.data(), group_.size());
+}
+
+// Measures a B frame against another reference and keeps the better costs.
+void src_queue_c::AnalyseHeldFrame(src_frame_c& f, bool future) {
+  SourcePicture& p = f.picture;
+  if (f.record.kind == kind(FrameKind::Fade) && config_.weighted_pred_mode < 2) {
+    clear_weak_kind(f);
+    p.complexity = std::min(p.intra_cost_sum, p.ref_cost_sum);
+  }
+  constexpr i32 SourcePicture::*kKept[] = {&SourcePicture::complexity, &SourcePicture::ref_cost_sum,
+                                           &SourcePicture::wref_cost_sum, &SourcePicture::ref_best_sum,
+                                           &SourcePicture::wref_best_sum};
+  const SourcePicture old = p;
+  p.intra_cost_sum = p.ref_cost_sum = p.wref_cost_sum = p.ref_best_sum = p.wref_best_sum = 0;
+
+  const bool weighted = config_.weighted_pred_mode > 1;
+  FrameKind verdict = analyser_.AnalyseFrame(f, references_.Nearest(f, future), weighted);
+  if (verdict == FrameKind::Flash) verdict = FrameKind::Normal;
+  if (f.record.kind == kind(FrameKind::Flash)) clear_weak_kind(f);
+  if (f.record.kind != kind(verdict) && p.complexity < old.complexity) {
+    clear_weak_kind(f);
+    raise_kind(f, kind(verdict));
+  }
+  for (const auto member : kKept) p.*member = std::min(p.*member, old.*member);
+  if (weighted && prefers_weights(p)) {
+    clear_weak_kind(f);
+    raise_kind(f, kind(FrameKind::Fade));
+  }
 }
 
 // Fills the frame's record, in coding order.

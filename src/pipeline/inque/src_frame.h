@@ -4,18 +4,10 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "pipeline/inque/queue_config.h"
-#include "records/mb_record.h"
+#include "pipeline/inque/block_estimators.h"
 #include "records/source_frame.h"
 
 namespace h264 {
-
-// Costs of one macroblock over all analyses of its picture; the lowest so far. 0xffff: none yet.
-struct MbAnalysisCost {
-  u16 best = 0xffff;           // against a reference itself
-  u16 weighted_best = 0xffff;  // against its weighted copy
-  u16 intra = 0xffff;
-};
 
 // What the look-ahead keeps of a picture, by macroblock; the host thread's alone.
 struct AnalysisTables {

@@ -29,6 +29,8 @@ LookaheadEntry lookahead_entry(const src_frame_c& f) {
 src_queue_c::src_queue_c(CExtAllacator allocator)
     : allocator_(allocator),
       pool_(allocator),
+      masking_(allocator),
+      analyser_(allocator),
       references_(allocator),
       held_(allocator),
       group_(allocator),
@@ -93,7 +95,9 @@ int src_queue_c::StartSession() {
     draining_ = aborted_ = false;
   }
   if (const int result = pool_.Init(config_, static_cast<int>(depth))) return result;
-  return importer_.Init(config_, threads_, printers_);
+  if (const int result = importer_.Init(config_, threads_, printers_)) return result;
+  if (const int result = masking_.Init(config_, threads_)) return result;
+  return analyser_.Init(config_, threads_);
 }
 
 void src_queue_c::ResetCounters() {

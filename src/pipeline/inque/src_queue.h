@@ -10,7 +10,9 @@
 
 #include "pipeline/frame_source.h"
 #include "pipeline/inque/decisions.h"
+#include "pipeline/inque/frame_analysis.h"
 #include "pipeline/inque/hold_back.h"
+#include "pipeline/inque/masking.h"
 #include "pipeline/inque/picture_importer.h"
 
 namespace h264 {
@@ -54,6 +56,7 @@ class src_queue_c final : public FrameSource {
   void QueueFrame(src_frame_c& frame);
   void CloseGroup(bool end_of_stream);
   void InsertFrame(src_frame_c& frame);
+  void AnalyseHeldFrame(src_frame_c& frame, bool future);
   void SetTiming(src_frame_c& frame, i32 key_count);
   void Publish(src_frame_c* const* frames, size_t count);
   void WaitUntilIdle();
@@ -66,6 +69,8 @@ class src_queue_c final : public FrameSource {
   SharedThreadPool* threads_ = nullptr;
   FramePool pool_;
   PictureImporter importer_;
+  CMasking masking_;
+  avc_frame_analysis_c analyser_;
 
   // The host thread's own.
   ReferenceWindow references_;
