@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ratecontrol/abr_rc.h"
 #include "ratecontrol/const_qp.h"
 #include "ratecontrol/intra_rc.h"
 #include "ratecontrol/tqm_rc.h"
@@ -117,7 +118,7 @@ int RateControl::AdjustRecodeQp(const EncFrameContext& c, const SizeCheck& check
   }
   if (check.over == 0) return c.qp;
   if (c.qp > 0 && may_lower && !live) return c.qp - 1;
-  pad_bits -= check.over;
+  pad_bits += std::max<i64>((7 - check.over) & ~i64{7}, 80);  // a filler unit has a header of its own
   return c.qp;
 }
 

@@ -64,6 +64,7 @@ class RateControl {
   virtual bool GetUnderflowFlag() const { return false; }  // the buffer runs dry even at the largest QP
   virtual i32 GetBudgetPadBytes() const { return 0; }      // fixed-size pictures: bytes up to the budget
   virtual void SetBudgetPadBytes(i64) {}
+  virtual const char* GetStatisticsError() const { return nullptr; }  // why the second pass runs as a first
   double GetSpentBits() const { return spent_bits_; }
   const HRD_State& GetHrdState() const { return hrd_; }
 

@@ -1,0 +1,204 @@
+#include "ratecontrol/abr_rc.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ratecontrol/scale.h"
+
+namespace h264 {
+namespace {
+
+// The end of the stream is planned for over this many pictures.
+constexpr i64 kMostPicturesLeft = 100;
+
+double p_units(int type) { return kTypeFactor[type] / kPFactor; }
+
+}  // namespace
+
+void ABR_RC::Init(const CodingContext& coding) {
+  RateControl::Init(coding);
+  const EncSettings& s = *coding.settings;
+  const double old_rate = bits_per_tick_, tick_rate = hrd_.GetTickRate();
+  follows_buffer_ = true;
+  cbr_ = s.rate_mode() == RateMode::Cbr;
+  gop_length_ = s.MaxIntraPeriod < 1 ? 301 : s.MaxIntraPeriod;
+  bits_per_tick_ = std::max(s.AvgBitrate, 1) / tick_rate;
+  max_bits_per_tick_ = s.HssRate / tick_rate;
+  intra_bias_ = s.PulseReduction ? 0.25 + 0.03 * s.PulseReduction : 0;
+  set_target_sizes(bits_per_tick_, gop_length_, double(hrd_.GetCpbSize()));
+  const int lookahead = static_cast<int>(s.EncodingBuffering * tick_rate);
+  for (int t = 0; t < 4; ++t) {
+    sample_window_[t] = t == kPictureI ? std::max(4, lookahead / gop_length_ / 2) : 8;
+    min_scale_[t] = qp_to_scale(t, s.QuantMin);
+    max_scale_[t] = qp_to_scale(t, s.QuantMax);
+  }
+  if (initialised_) {
+    // The model's past now counts as if it had been coded for the new rate.
+    complexity_sum_ *= old_rate / bits_per_tick_;
+    return;
+  }
+  initialised_ = true;
+
+  pass_ = s.Pass;
+  const bool whole = pass_ < 2 || (s.StatFirstRecord <= 0 && s.StatRecordCount <= 0);
+  if (pass_ >= 1 && s.UpdateStatFile && whole) {
+    writer_ = std::allocate_shared<StatisticsWriter>(StlAllocatorT<StatisticsWriter>(coding.alloc));
+    writer_->Open(s, *coding.links);
+  }
+  if (pass_ >= 2) plan_ = make_rate_plan(coding, hrd_, statistics_error_);
+  if (pass_ >= 2 && !plan_) pass_ = 1;
+}
+
+void ABR_RC::Assign(const RateControl& source) {
+  AssignAll(*this, source);
+  writer_.reset();
+}
+
+int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
+  OpenPicture(c);
+  if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
+  plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
+  if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) {
+    pass_ = 1;  // more pictures than the first pass had
+    needs_estimate_ = true;
+  }
+  if (pass_ < 2 && needs_estimate_) EstimateFirstScale();
+  needs_estimate_ = false;
+
+  const int t = record_.type;
+  const double given = kPFactor * std::exp2((c.qp - 12) / 6.0);
+  underflow_ = false;
+  double scale = pass_ >= 2 ? TwoPassScale() : OnePassScale(c, forced ? given : 0);
+  if (forced) scale = given;
+  scale_ = last_scale_[t] = std::clamp(scale, min_scale_[t], max_scale_[t]);
+  const EncSettings& s = settings();
+  const int qp = std::clamp(static_cast<int>(scale_to_qp(scale_) + 0.5), s.QuantMin, s.QuantMax);
+  return record_.qp = forced ? c.qp : qp;
+}
+
+void ABR_RC::EstimateFirstScale() {
+  const double rate = bits_per_tick_ * gop_length_ * 100000 / ((complexity_ + 1.0) * (gop_length_ + 3.0));
+  const int first_qp = settings().FirstQP;
+  const double qp = std::clamp(first_qp >= 1 ? first_qp : 34 - 0.25 * std::sqrt(rate), 10.0, 45.0);
+  for (int t = 0; t < 4; ++t) last_scale_[t] = qp_to_scale(t, qp);
+}
+
+// Bits that shall be in the buffer behind this picture, so that the stream ends with the target fullness.
+i64 ABR_RC::BitsToKeep(const EncFrameContext& c) const {
+  i64 left = 0;
+  if (pass_ >= 2)
+    left = static_cast<i64>(plan_->entries.size() - plan_index_) + 1;
+  else if (c.end_in_sight)
+    left = std::max(c.pictures_left, 1);
+  return left > 0 && left <= kMostPicturesLeft ? hrd_.GetTargetFullness() / left : 0;
+}
+
+RateControl::SizeCheck ABR_RC::CheckPictureSize(const EncFrameContext& c, i64 access_unit_bits,
+                                                i64 slice_bits) {
+  SizeCheck check = RateControl::CheckPictureSize(c, access_unit_bits, slice_bits);
+  if (!hrd_.IsEnabled()) return check;
+  HRD_State after = hrd_;
+  const i64 margin = BitsToKeep(c);
+  after.UpdateAfterPicture(access_unit_bits, margin, record_);
+  i64 over = std::max(after.GetUnderflowBits(), margin + 1 - after.GetFullness());
+  check.filler = static_cast<i32>(after.GetFillerBits() / 8);
+
+  // The compression that the level demands (clause A.3.1), by the time since the picture before.
+  const i32 mbs = picture_mbs();
+  if (after.GetMinCr() > 0) {
+    const double coded_mbs = c.coding_number == 0
+                                 ? std::max<double>(mbs, after.GetMaxMbps() * after.GetMinPictureInterval())
+                                 : (after.GetRemovalTime() - after.GetPrevRemovalTime()) * after.GetMaxMbps();
+    const i64 limit = 8 * static_cast<i64>(coded_mbs * after.GetRawMbBytes() / after.GetMinCr());
+    if (limit > 0) {
+      over = std::max(over, access_unit_bits - limit);
+      if (after.GetPresetMinCr() > 0 && c.slice_count > 0)
+        over = std::max(over, c.largest_slice_bits - limit / c.slice_count);
+    }
+  }
+  if (over > 0) check.over = std::max(check.over, over);
+  return check;
+}
+
+int ABR_RC::AdjustRecodeQp(const EncFrameContext& c, const SizeCheck& check, i64 slice_bits,
+                           i32 previous_filler, bool may_lower, i64& pad_bits) {
+  if (check.over != 0)
+    return RateControl::AdjustRecodeQp(c, check, slice_bits, previous_filler, may_lower, pad_bits);
+  if (check.filler < 1 || !may_lower) return c.qp;
+  if (previous_filler > 0 && check.filler > 0.95 * previous_filler)
+    return c.qp;  // a finer picture didn't help
+
+  const int t = record_.type, lowest = settings().QuantMin;
+  const double bits = double(std::max<i64>(slice_bits, 1)), filler = 8.0 * check.filler;
+  int step = 0;
+  if (t == kPictureI) {
+    const double ratio = filler >= bits ? filler / bits : bits / (bits - filler);
+    step = std::max(2, static_cast<int>(std::log(ratio) / std::log(1.2) + 0.9));
+  } else {
+    if (complexity_ < picture_mbs() || filler >= bits || bits_per_scale_[t] <= 0) return c.qp;
+    const double wanted = scale_to_qp(complexity_ * bits_per_scale_[t] / (bits - filler));
+    step = (c.qp - std::clamp(static_cast<int>(wanted + 0.5), std::min(lowest, c.qp), c.qp)) / 2;
+    if (t >= kPictureB && c.qp - step < smoothed_p_qp_) return c.qp;
+  }
+  return std::min(c.qp, std::max(c.qp - step, lowest));
+}
+
+void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool final) {
+  RateControl::EndPicture(c, access_unit_bits, final);
+  const int t = record_.type;
+  record_.qp = mean_mb_qp();
+  scale_ = last_scale_[t] = qp_to_scale(t, record_.qp);
+  if (final && writer_) {
+    RcPictureRecord written = record_;
+    // Skips say nothing of the picture: the second pass shall not take it for a cheap one.
+    if (c && c->emergency) written.intra_mbs += picture_mbs() * (t == kPictureP ? 2 : 1);
+    writer_->Write(written);
+  }
+  hrd_.UpdateAfterPicture(access_unit_bits, 0, record_);
+  if (c && c->end_in_sight && c->pictures_left == 1) hrd_.AddOverflowFiller();
+
+  spent_bits_ += double(access_unit_bits);
+  target_bits_ += record_.duration * bits_per_tick_;
+  model_target_bits_ += record_.duration * bits_per_tick_;
+  if (t == kPictureI) last_i_number_ = record_.number;
+  if (pass_ < 2) Learn(c, access_unit_bits);
+  spent_bits_ += double(hrd_.GetFillerBits());
+}
+
+void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
+  const int t = record_.type;
+  const double bits = double(access_unit_bits), scale = scale_;
+  const double measured = bits * scale / (complexity_ + 1.0);
+
+  double weight = t == kPictureI ? std::clamp(gop_length_ * 0.125, 1.0, 4.0) : p_units(t);
+  if (cbr_) weight *= 0.7;
+  const bool all_static = c && c->static_mb_count == c->intra_mb_count + c->inter_mb_count;
+  const double complexity = (t != kPictureI && cbr_) || all_static ? smoothed_complexity_ : complexity_;
+  const double headers = header_bits_ > 0.3 * bits ? double(header_bits_) : 0;
+  complexity_sum_ +=
+      (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
+  rate_factor_ = (model_target_bits_ + 1) / (complexity_sum_ + 1);
+
+  if (t < kPictureB) {
+    i32& n = bits_per_scale_count_[t];
+    bits_per_scale_[t] = (n * bits_per_scale_[t] + measured) / (n + 1);
+    n = std::min(n + 1, 4);
+  }
+  if (t == kPictureP && !(c && c->frame && c->frame->group_end)) {
+    i32& n = smoothed_p_count_;
+    smoothed_p_qp_ = (n * smoothed_p_qp_ + 2 * record_.qp) / (n + 2);
+    n = std::min(n + 1, 4);
+  }
+  if (t == kPictureP && !(ahead_.isolated && ahead_.b_count == 0)) p_memo_ = last_scale_[t];
+  if (t == kPictureI) i_memo_ = last_scale_[t];
+
+  i32& seen = complexity_count_[t];
+  mean_complexity_[t] = (mean_complexity_[t] * seen + complexity_) / (seen + 1.0);
+  if (++seen > 1 && complexity_ > 0.1 * mean_complexity_[t]) {
+    i32& n = average_count_[t];
+    average_bits_per_scale_[t] = (n * average_bits_per_scale_[t] + measured) / (n + 1);
+    n = std::min(n + 1, sample_window_[t]);
+  }
+}
+
+}  // namespace h264

@@ -1,0 +1,34 @@
+// The second pass's plan: a scale for every picture, from what the first pass made of it.
+#pragma once
+
+#include <memory>
+
+#include "ratecontrol/hrd_state.h"
+#include "records/rate.h"
+#include "runtime/host.h"
+
+namespace h264 {
+
+// Scales are in P units.
+struct PlannedPicture {
+  RcPictureRecord record;
+  double first_scale = 1;  // of the first pass
+  double scale = 1;
+  double bits = 0;         // expected at `scale`
+  double bits_before = 0;  // sum over the pictures before
+  double coming_bits = 0;  // at scale 1: mean of the pictures that build on this one
+  double importance = 1;
+
+  double BitsAt(double at_scale) const;
+};
+
+struct RatePlan {
+  explicit RatePlan(CExtAllacator allocator) : entries(allocator) {}
+  HostVector<PlannedPicture> entries;  // in coding order
+};
+
+// Reads the statistics and plans. Null, with the reason, when they can't be used.
+std::shared_ptr<const RatePlan> make_rate_plan(const CodingContext& coding, const HRD_State& hrd,
+                                               const char*& reason);
+
+}  // namespace h264
