@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "ratecontrol/abr_rc.h"
 #include "ratecontrol/const_qp.h"
@@ -10,6 +11,8 @@
 
 namespace h264 {
 namespace {
+
+constexpr int kMaxQp = 51;
 
 // Bits of an uncompressed macroblock (RawMbBits of clause 7.4.2.1.1).
 i32 raw_macroblock_bits(const EncSettings& s) {
@@ -67,7 +70,6 @@ void RateControl::OpenPicture(EncFrameContext& c) {
   record_.next_gop_time = c.cpb_removal_delay + c.duration;
   record_.b_weight = c.grain_estimate;
   picture_open_ = true;
-  c.final_attempt = 0;
 }
 
 void RateControl::set_target_sizes(double bits_per_tick, i32 gop_length, double cpb_size) {
@@ -156,6 +158,42 @@ int ConstQ_RC::BeginPicture(EncFrameContext& context, bool) {
   OpenPicture(context);
   const EncSettings& s = settings();
   return record_.qp = record_.type == kPictureI ? s.QuantI : record_.type == kPictureB ? s.QuantB : s.QuantP;
+}
+
+bool must_code_again(RateControl& controller, EncFrameContext& c, i64 bits, RecodeHistory history) {
+  RateControl::SizeCheck check = controller.CheckPictureSize(c, bits, c.slice_bits);
+  const auto pad = [&](i64 pad_bits) {
+    c.accounted_bits += pad_bits - history.pad_bits;
+    history.pad_bits = pad_bits;
+  };
+  if (check.over > 0 && history.pad_bits > 0) {  // planned padding goes before picture quality
+    const i64 fewer = std::min(history.pad_bits, (check.over + 7) & ~i64{7});
+    pad(history.pad_bits - fewer);
+    check = controller.CheckPictureSize(c, bits - fewer, c.slice_bits);
+  }
+  const i32 previous_filler = std::exchange(history.previous_filler, check.filler);
+  if (check.over == 0 && check.filler == 0) return false;
+
+  const bool last = history.last_attempt || c.emergency;
+  if (check.over > 0 && last) return false;
+  i64 pad_bits = history.pad_bits;
+  const int qp = controller.AdjustRecodeQp(c, check, c.slice_bits, previous_filler,
+                                           history.may_lower_qp && !last, pad_bits);
+  pad(pad_bits);
+  if (qp == c.qp) return false;
+  if (qp > c.qp) history.may_lower_qp = false;
+  if (qp <= kMaxQp) {
+    c.qp = qp;
+    return true;
+  }
+  if (!c.final_attempt) {
+    c.final_attempt = 1;
+    return true;
+  }
+  // Skipped macroblocks save the decoder's buffer; where none is at stake the picture stays as it is.
+  if (c.type == kPictureI || !controller.IsHrdEnabled()) return false;
+  c.emergency = 1;
+  return true;
 }
 
 }  // namespace h264

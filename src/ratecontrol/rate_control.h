@@ -103,4 +103,16 @@ class RateControl {
 HostPtr<RateControl> create_rate_control(const CodingContext& coding);
 HostPtr<RateControl> clone_rate_control(const RateControl& source, const CodingContext& coding);
 
+// What the earlier codings of a picture left behind.
+struct RecodeHistory {
+  bool& may_lower_qp;    // true with a new quantiser
+  i64& pad_bits;         // to be added behind the slices; 0 with a new quantiser
+  i32& previous_filler;  // 0 with a new quantiser
+  bool last_attempt;
+};
+
+// Whether the picture, coded with `bits` in all, must be coded again, with the QP that its context has then.
+// Every sequence of calls ends: the QP falls only until it has risen once, and rises only up to its limit.
+bool must_code_again(RateControl& controller, EncFrameContext& context, i64 bits, RecodeHistory history);
+
 }  // namespace h264
