@@ -70,9 +70,13 @@ void src_frame_c::Reset() {
   preview[0] = preview[1] = nullptr;
   chapter_distance = -1;
   has_picture = false;
+  InvalidateCosts();
 }
 
-void src_frame_c::InvalidateCosts() { std::fill(tables.cost.begin(), tables.cost.end(), MbAnalysisCost()); }
+void src_frame_c::InvalidateCosts() {
+  std::fill(tables.cost.begin(), tables.cost.end(), MbAnalysisCost());
+  picture.static_mb_count = 0;  // static macroblocks are found once for each set of costs
+}
 
 int FramePool::Init(const SourceQueueConfig& config, int count) try {
   std::lock_guard lock(mutex_);
