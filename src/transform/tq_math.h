@@ -10,7 +10,8 @@
 namespace h264 {
 namespace {
 
-// The steps of the transforms on any number type: a value, a vector of them, or one that keeps watch.
+// The steps of the transforms on any number type: a value, a vector of them, or one that keeps watch. The
+// long ones must be inlined, or vectors travel through memory.
 
 template <class T>
 inline void forward4(T& a, T& b, T& c, T& d) {
@@ -31,7 +32,7 @@ inline void inverse4(T& a, T& b, T& c, T& d) {
 }
 
 template <class T>
-inline void forward8(T* x) {
+[[gnu::always_inline]] inline void forward8(T* x) {
   const T a0 = x[0] + x[7], a1 = x[1] + x[6], a2 = x[2] + x[5], a3 = x[3] + x[4];
   const T d0 = x[0] - x[7], d1 = x[1] - x[6], d2 = x[2] - x[5], d3 = x[3] - x[4];
   const T b0 = a0 + a3, b1 = a1 + a2, b2 = a0 - a3, b3 = a1 - a2;
@@ -48,7 +49,7 @@ inline void forward8(T* x) {
 }
 
 template <class T>
-inline void inverse8(T* y) {
+[[gnu::always_inline]] inline void inverse8(T* y) {
   const T a0 = y[0] + y[4], a2 = y[0] - y[4], a4 = (y[2] >> 1) - y[6], a6 = y[2] + (y[6] >> 1);
   const T b0 = a0 + a6, b2 = a2 + a4, b4 = a2 - a4, b6 = a0 - a6;
   const T a1 = y[5] - y[3] - y[7] - (y[7] >> 1), a3 = y[1] + y[7] - y[3] - (y[3] >> 1);
@@ -172,7 +173,7 @@ inline bool code_chroma_dc422(i32 dc[8], i16* levels, const QuantRows& r) {
   return true;
 }
 
-// Where the blocks of an area lie and how their DC coefficients are coded.
+// How the DC coefficients of an area are coded: with the others, or apart.
 enum class DcKind { None, Luma, Chroma420, Chroma422 };
 
 template <int Depth>

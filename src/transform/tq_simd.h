@@ -35,7 +35,7 @@ inline void transpose4x4(W256* r) {
 }
 
 template <class W>
-inline void transpose8x8(W* r) {
+[[gnu::always_inline]] inline void transpose8x8(W* r) {
   W a[8], b[8];
   for (int i = 0; i < 4; ++i) {
     a[2 * i] = unpack_low16(r[2 * i], r[2 * i + 1]);
@@ -53,7 +53,7 @@ inline void transpose8x8(W* r) {
   }
 }
 
-inline void transpose8x8(W256* r) {
+[[gnu::always_inline]] inline void transpose8x8(W256* r) {
   transpose4x4(r);
   transpose4x4(r + 4);
   for (int i = 0; i < 4; ++i) {
@@ -142,35 +142,26 @@ inline void store_line(u16* p, int, W256 residual, V pred) {
   }
 }
 
-// The rows of QuantTables that belong to one line of coefficients.
-template <class V>
-struct LineRows {
-  V mul, offset[2], scale[2];  // scales stand beside the rounding term of the restoration
-};
-
-template <class V>
+// Quantises and restores the lines of N x N blocks.
+template <int N>
 struct Quantiser {
-  LineRows<V> line[8];
-  V128 shift, up, down;
-};
+  static constexpr int kShift = N == 4 ? 4 : 6;
 
-template <class V, int N>
-inline Quantiser<V> make_quantiser(const QuantRows& r) {
-  constexpr int kShift = N == 4 ? 4 : 6;
-  Quantiser<V> q;
-  const V128 rounding = {_mm_set1_epi16(static_cast<i16>((1 << (kShift - 1)) >> r.qp_div6))};
-  for (int i = 0; i < N; ++i) {
-    const V128 scale = load(r.scale + 8 * i);
-    const u32* offset = r.offset + N * i;
-    q.line[i] = {repeat<V>(load(r.mul + 8 * i)),
-                 {repeat<V>(load(offset)), repeat<V>(load(offset + (N == 8 ? 4 : 0)))},
-                 {repeat<V>(unpack_low16(scale, rounding)), repeat<V>(unpack_high16(scale, rounding))}};
-  }
-  q.shift = count(r.qp_div6 + (N == 4 ? 15 : 16));
-  q.up = count(r.qp_div6 > kShift ? r.qp_div6 - kShift : 0);
-  q.down = count(r.qp_div6 < kShift ? kShift - r.qp_div6 : 0);
-  return q;
-}
+  explicit Quantiser(const QuantRows& r)
+      : rows(r),
+        rounding{_mm_set1_epi16(static_cast<i16>((1 << (kShift - 1)) >> r.qp_div6))},
+        shift(count(r.qp_div6 + (N == 4 ? 15 : 16))),
+        up(count(r.qp_div6 > kShift ? r.qp_div6 - kShift : 0)),
+        down(count(r.qp_div6 < kShift ? kShift - r.qp_div6 : 0)) {}
+
+  template <class V, class W>
+  V quantise(W c, int line) const;
+  template <class V, class W>
+  W restore(V levels, int line) const;
+
+  QuantRows rows;
+  V128 rounding, shift, up, down;
+};
 
 template <class V>
 inline V magnitude16(V c) {
@@ -194,23 +185,31 @@ inline V signs(V c) {
 inline V128 signs(W256 c) { return pack32(low(c), high(c)) >> 15; }
 
 // Magnitudes and multipliers are below 2^16 and their products leave room for the offset in 32 bits.
+template <int N>
 template <class V, class W>
-inline V quantise_line(W c, const LineRows<V>& k, V128 shift) {
+inline V Quantiser<N>::quantise(W c, int line) const {
+  const u32* offset = rows.offset + N * line;
+  const V mul = repeat<V>(load(rows.mul + 8 * line));
+  const V first = repeat<V>(load(offset)), second = N == 8 ? repeat<V>(load(offset + 4)) : first;
   const V m = magnitude16(c), sign = signs(c);
-  const V low = mul_low(m, k.mul), high = mul_high(m, k.mul);
-  const V a = shift_unsigned32(add32(unpack_low16(low, high), k.offset[0]), shift);
-  const V b = shift_unsigned32(add32(unpack_high16(low, high), k.offset[1]), shift);
+  const V low = mul_low(m, mul), high = mul_high(m, mul);
+  const V a = shift_unsigned32(add32(unpack_low16(low, high), first), shift);
+  const V b = shift_unsigned32(add32(unpack_high16(low, high), second), shift);
   return (pack32(a, b) ^ sign) - sign;
 }
 
+// Each level stands beside a 1 and its scale beside the rounding term: one multiplication does both.
+template <int N>
 template <class V, class W>
-inline W restore_line(V levels, const LineRows<V>& k, const Quantiser<V>& q) {
+inline W Quantiser<N>::restore(V levels, int line) const {
   const V one = fill16<V>(1);
-  const auto restore = [&](V pairs, V scale) {
-    return shift_right32(shift_left32(multiply_pairs(pairs, scale), q.up), q.down);
+  const V128 scale = load(rows.scale + 8 * line);
+  const V first = repeat<V>(unpack_low16(scale, rounding)),
+          second = repeat<V>(unpack_high16(scale, rounding));
+  const auto scaled = [&](V pairs, V by) {
+    return shift_right32(shift_left32(multiply_pairs(pairs, by), up), down);
   };
-  const V a = restore(unpack_low16(levels, one), k.scale[0]);
-  const V b = restore(unpack_high16(levels, one), k.scale[1]);
+  const V a = scaled(unpack_low16(levels, one), first), b = scaled(unpack_high16(levels, one), second);
   if constexpr (std::is_same_v<W, W256>) {
     return wide(a, b);
   } else {
@@ -435,172 +434,225 @@ inline void copy_area(const Pel* src, int stride, Pel* dst, int dst_stride) {
   for (int y = 0; y < Rows; ++y) std::memcpy(dst + y * dst_stride, src + y * stride, Width * sizeof(Pel));
 }
 
-template <class Pel, int Depth>
-struct Vectors {
-  static constexpr bool kDeep = sizeof(Pel) == 2;
-  // The register that suits an area so many samples wide, and the coefficients that go with it.
-  template <int Samples>
-  using Lines = std::conditional_t<kDeep || Samples == 1, V128, Widest>;
-  template <class V>
-  using Coefs = std::conditional_t<kDeep, W256, V>;
+// The register that suits an area so many blocks wide, and what holds its coefficients.
+template <class Pel, int Across>
+using LineOf = std::conditional_t<sizeof(Pel) == 2 || Across == 1, V128, Widest>;
+template <class Pel, class V>
+using CoefsOf = std::conditional_t<sizeof(Pel) == 2, W256, V>;
 
-  template <class V>
-  static Coefs<V> to_coefs(V v) {
-    if constexpr (kDeep) {
-      return widen(v);
-    } else {
-      return v;
+template <class W, class V>
+inline W to_coefs(V v) {
+  if constexpr (std::is_same_v<W, W256>) {
+    return widen(v);
+  } else {
+    return v;
+  }
+}
+
+// Codes the 4x4 blocks of an area, group by group.
+template <class Pel, int Depth, int Across, int Down>
+struct Groups4x4 {
+  using V = LineOf<Pel, Across>;
+  using W = CoefsOf<Pel, V>;
+  static constexpr int kStride = 4 * Across, kBlocks = Across * Down;
+  static constexpr int kPerGroup = kBlocks == 1 ? 1 : V::kLanes / 4, kGroups = kBlocks / kPerGroup;
+  static constexpr int kWidth = kStride < V::kLanes ? kStride : V::kLanes, kRows = 16 * kPerGroup / kWidth;
+
+  const TqArea<Pel>& area;
+  const int field;
+  const Quantiser<4> quantiser;
+
+  static int place(int group, int stride) {
+    constexpr int kAcross = kStride / kWidth;
+    return group / kAcross * kRows * stride + group % kAcross * kWidth;
+  }
+
+  [[gnu::always_inline]] void forward(int group, W* c) const {
+    V line[4];
+    for (int y = 0; y < 4; ++y) {
+      const int at = place(group, kStride) + y * kStride;
+      line[y] = load_line<V, kWidth>(area.src + at) - load_line<V, kWidth>(area.pred + at);
+    }
+    forward4(line[0], line[1], line[2], line[3]);
+    transpose4x4(line);
+    for (int x = 0; x < 4; ++x) c[x] = to_coefs<W>(line[x]);
+    forward4(c[0], c[1], c[2], c[3]);
+  }
+
+  static u32 coded(const V* level) { return coded_quads(level[0] | level[1] | level[2] | level[3]); }
+
+  [[gnu::always_inline]] void restore(const V* level, W dc_line, W* c) const {
+    for (int x = 0; x < 4; ++x) c[x] = quantiser.template restore<V, W>(level[x], x);
+    c[0] = c[0] + dc_line;
+  }
+
+  [[gnu::always_inline]] void inverse(int group, W* c) const {
+    const Pel* pred = area.pred + place(group, kStride);
+    Pel* recon = area.recon + place(group, area.recon_stride);
+    c[0] = c[0] + in_dc_lanes<W, 4>(32);
+    inverse4(c[0], c[1], c[2], c[3]);
+    transpose4x4(c);
+    inverse4(c[0], c[1], c[2], c[3]);
+    for (int y = 0; y < 4; ++y) {
+      store_line<Depth, V, kWidth>(recon + y * area.recon_stride, area.recon_stride, c[y],
+                                   load_line<V, kWidth>(pred + y * kStride));
     }
   }
 
-  template <int Across, int Down, DcKind Dc>
-  static u32 blocks4x4(const TqArea<Pel>& a, const QuantParams& params, int rows, i32& dc_coded) {
-    using V = Lines<Across>;
-    using W = Coefs<V>;
-    constexpr int kStride = 4 * Across, kBlocks = Across * Down;
-    constexpr int kPerGroup = kBlocks == 1 ? 1 : V::kLanes / 4, kGroups = kBlocks / kPerGroup;
-    constexpr int kWidth = kStride < V::kLanes ? kStride : V::kLanes;
-    constexpr int kRows = 16 * kPerGroup / kWidth, kGroupsAcross = kStride / kWidth;
-    const auto at = [](int g, int stride) {
-      return g / kGroupsAcross * kRows * stride + g % kGroupsAcross * kWidth;
-    };
-    const QuantRows r = rows_of(params, rows);
-    const Quantiser<V> q = make_quantiser<V, 4>(r);
+  // Quantises, stores the levels and reconstructs; returns the bits of the coded blocks. dc: the restored DC
+  // coefficients of the group's blocks when they are coded apart, else null; dc_line: the same in place.
+  u32 finish(int group, W* c, bool dc_coded, const i32* dc, W dc_line) const {
+    V level[4];
+    for (int x = 0; x < 4; ++x) level[x] = quantiser.template quantise<V>(c[x], x);
+    u32 bits = coded(level);
+    if (!bits && !dc_coded) {
+      copy_area<Pel, kWidth, kRows>(area.pred + place(group, kStride), kStride,
+                                    area.recon + place(group, area.recon_stride), area.recon_stride);
+      return 0;
+    }
+    restore(level, dc_line, c);
+    if (may_overflow<4, Depth>(c)) [[unlikely]] {
+      fit_group<4, Depth>(level, dc, quantiser.rows, field);
+      restore(level, dc_line, c);
+      bits = coded(level);
+    }
+    if (bits) store_levels<kPerGroup>(area.levels + 16 * kPerGroup * group, level, field);
+    inverse(group, c);
+    return kBlocks == 1 ? bits >> 1 : bits;  // a single block fills half of its register
+  }
 
-    const auto forward = [&](int g, W* c) {
-      V line[4];
-      for (int y = 0; y < 4; ++y) {
-        const int i = at(g, kStride) + y * kStride;
-        line[y] = load_line<V, kWidth>(a.src + i) - load_line<V, kWidth>(a.pred + i);
-      }
-      forward4(line[0], line[1], line[2], line[3]);
-      transpose4x4(line);
-      for (int x = 0; x < 4; ++x) c[x] = to_coefs(line[x]);
-      forward4(c[0], c[1], c[2], c[3]);
-    };
-
-    // Quantises, stores the levels and reconstructs. first: the DC coefficients that are coded apart.
-    const auto finish = [&](int g, W* c, const W* first, const i32* dc) -> u32 {
-      V level[4];
-      for (int x = 0; x < 4; ++x) level[x] = quantise_line(c[x], q.line[x], q.shift);
-      const auto coded = [&] { return coded_quads(level[0] | level[1] | level[2] | level[3]); };
-      const auto restore = [&] {
-        for (int x = 0; x < 4; ++x) c[x] = restore_line<V, W>(level[x], q.line[x], q);
-        if (first) c[0] = c[0] + *first;
-      };
-      u32 bits = coded();
-      const Pel* pred = a.pred + at(g, kStride);
-      Pel* recon = a.recon + at(g, a.recon_stride);
-      if (!bits && !dc_coded) {
-        copy_area<Pel, kWidth, kRows>(pred, kStride, recon, a.recon_stride);
-        return 0;
-      }
-      restore();
-      if (may_overflow<4, Depth>(c)) [[unlikely]] {
-        fit_group<4, Depth>(level, dc, r, params.field);
-        restore();
-        bits = coded();
-      }
-      if (bits) store_levels<kPerGroup>(a.levels + 16 * kPerGroup * g, level, params.field);
-
-      c[0] = c[0] + in_dc_lanes<W, 4>(32);
-      inverse4(c[0], c[1], c[2], c[3]);
-      transpose4x4(c);
-      inverse4(c[0], c[1], c[2], c[3]);
-      for (int y = 0; y < 4; ++y) {
-        store_line<Depth, V, kWidth>(recon + y * a.recon_stride, a.recon_stride, c[y],
-                                     load_line<V, kWidth>(pred + y * kStride));
-      }
-      return kBlocks == 1 ? bits >> 1 : bits;
-    };
-
-    dc_coded = 0;
+  u32 code() const {
     u32 mask = 0;
-    if constexpr (Dc == DcKind::None) {
-      for (int g = 0; g < kGroups; ++g) {
-        W c[4];
-        forward(g, c);
-        mask = mask << kPerGroup | finish(g, c, nullptr, nullptr);
-      }
-    } else {
-      W c[kGroups][4];
-      std::conditional_t<kDeep, i32, i16> first[4 * kBlocks];
-      i32 dc[kBlocks];
-      for (int g = 0; g < kGroups; ++g) {
-        forward(g, c[g]);
-        store(first + 4 * kPerGroup * g, c[g][0]);
-        c[g][0] = c[g][0] - (c[g][0] & in_dc_lanes<W, 4>(-1));
-      }
-      for (int k = 0; k < kBlocks; ++k) dc[k] = first[4 * k];
-      dc_coded = code_dc<Depth>(Dc, dc, a.dc_levels, params, rows) ? -1 : 0;
-      std::memset(first, 0, sizeof first);
-      for (int k = 0; k < kBlocks; ++k)
-        first[4 * k] = static_cast<std::remove_reference_t<decltype(first[0])>>(dc[k]);
-      for (int g = 0; g < kGroups; ++g) {
-        const W dcs = load_as<W>(first + 4 * kPerGroup * g);
-        mask = mask << kPerGroup | finish(g, c[g], &dcs, dc + kPerGroup * g);
-      }
+    for (int g = 0; g < kGroups; ++g) {
+      W c[4];
+      forward(g, c);
+      mask = mask << kPerGroup | finish(g, c, false, nullptr, in_dc_lanes<W, 4>(0));
     }
     return mask;
   }
 
-  template <int Across, int Down>
-  static u32 blocks8x8(const TqArea<Pel>& a, const QuantParams& params, int rows) {
-    using V = Lines<Across>;
-    using W = Coefs<V>;
-    constexpr int kStride = 8 * Across, kWidth = V::kLanes, kPerGroup = V::kLanes / 8;
-    constexpr int kGroupsAcross = Across / kPerGroup;
-    const int order = (params.cabac ? 0 : 2) + (params.field ? 1 : 0);
-    const QuantRows r = rows_of(params, rows);
-    const Quantiser<V> q = make_quantiser<V, 8>(r);
+  template <DcKind Dc>
+  u32 code_with_dc(const QuantParams& params, int kind, i32& dc_coded) const {
+    using Coef = std::conditional_t<sizeof(Pel) == 2, i32, i16>;
+    W c[kGroups][4];
+    Coef first[4 * kBlocks];  // the first column of each block, of which only the DC coefficients stay
+    i32 dc[kBlocks];
+    for (int g = 0; g < kGroups; ++g) {
+      forward(g, c[g]);
+      store(first + 4 * kPerGroup * g, c[g][0]);
+      c[g][0] = c[g][0] - (c[g][0] & in_dc_lanes<W, 4>(-1));
+    }
+    for (int k = 0; k < kBlocks; ++k) dc[k] = first[4 * k];
+    dc_coded = code_dc<Depth>(Dc, dc, area.dc_levels, params, kind) ? -1 : 0;
+    std::memset(first, 0, sizeof first);
+    for (int k = 0; k < kBlocks; ++k) first[4 * k] = static_cast<Coef>(dc[k]);
 
     u32 mask = 0;
-    for (int g = 0; g < kGroupsAcross * Down; ++g) {
-      const int x0 = g % kGroupsAcross * kWidth, y0 = g / kGroupsAcross * 8;
-      const Pel *src = a.src + y0 * kStride + x0, *pred = a.pred + y0 * kStride + x0;
-      Pel* recon = a.recon + y0 * a.recon_stride + x0;
-      V line[8];
-      W c[8];
-      for (int y = 0; y < 8; ++y) {
-        line[y] = load_line<V, kWidth>(src + y * kStride) - load_line<V, kWidth>(pred + y * kStride);
-      }
-      transpose8x8(line);
-      forward8(line);
-      transpose8x8(line);
-      for (int y = 0; y < 8; ++y) c[y] = to_coefs(line[y]);
-      forward8(c);
-
-      V any = fill16<V>(0);
-      for (int y = 0; y < 8; ++y) any = any | (line[y] = quantise_line(c[y], q.line[y], q.shift));
-      u32 bits = coded_halves(any);
-      if (!bits) {
-        copy_area<Pel, kWidth, 8>(pred, kStride, recon, a.recon_stride);
-        continue;
-      }
-      for (int y = 0; y < 8; ++y) c[y] = restore_line<V, W>(line[y], q.line[y], q);
-      if (may_overflow<8, Depth>(c)) [[unlikely]] {
-        fit_group<8, Depth>(line, nullptr, r, params.field);
-        any = fill16<V>(0);
-        for (int y = 0; y < 8; ++y) {
-          any = any | line[y];
-          c[y] = restore_line<V, W>(line[y], q.line[y], q);
-        }
-        bits = coded_halves(any);
-      }
-      mask |= bits << (kPerGroup * g);
-
-      store_levels8x8(a.levels + 64 * kPerGroup * g, line, order);
-
-      c[0] = c[0] + in_dc_lanes<W, 8>(32);
-      transpose8x8(c);
-      inverse8(c);
-      transpose8x8(c);
-      inverse8(c);
-      for (int y = 0; y < 8; ++y) {
-        store_line<Depth, V, kWidth>(recon + y * a.recon_stride, a.recon_stride, c[y],
-                                     load_line<V, kWidth>(pred + y * kStride));
-      }
+    for (int g = 0; g < kGroups; ++g) {
+      const W dc_line = load_as<W>(first + 4 * kPerGroup * g);
+      mask = mask << kPerGroup | finish(g, c[g], dc_coded, dc + kPerGroup * g, dc_line);
     }
+    return mask;
+  }
+};
+
+// Codes the 8x8 blocks of an area, group by group.
+template <class Pel, int Depth, int Across, int Down>
+struct Groups8x8 {
+  using V = LineOf<Pel, Across>;
+  using W = CoefsOf<Pel, V>;
+  static constexpr int kStride = 8 * Across, kWidth = V::kLanes, kPerGroup = V::kLanes / 8;
+  static constexpr int kGroups = Across * Down / kPerGroup;
+
+  const TqArea<Pel>& area;
+  const int field, order;
+  const Quantiser<8> quantiser;
+
+  static int place(int group, int stride) {
+    constexpr int kAcross = Across / kPerGroup;
+    return group / kAcross * 8 * stride + group % kAcross * kWidth;
+  }
+
+  [[gnu::always_inline]] void forward(int group, W* c) const {
+    V line[8];
+    for (int y = 0; y < 8; ++y) {
+      const int at = place(group, kStride) + y * kStride;
+      line[y] = load_line<V, kWidth>(area.src + at) - load_line<V, kWidth>(area.pred + at);
+    }
+    transpose8x8(line);
+    forward8(line);
+    transpose8x8(line);
+    for (int y = 0; y < 8; ++y) c[y] = to_coefs<W>(line[y]);
+    forward8(c);
+  }
+
+  static u32 coded(const V* level) {
+    V any = level[0];
+    for (int y = 1; y < 8; ++y) any = any | level[y];
+    return coded_halves(any);
+  }
+
+  [[gnu::always_inline]] void restore(const V* level, W* c) const {
+    for (int y = 0; y < 8; ++y) c[y] = quantiser.template restore<V, W>(level[y], y);
+  }
+
+  [[gnu::always_inline]] void inverse(int group, W* c) const {
+    const Pel* pred = area.pred + place(group, kStride);
+    Pel* recon = area.recon + place(group, area.recon_stride);
+    c[0] = c[0] + in_dc_lanes<W, 8>(32);
+    transpose8x8(c);
+    inverse8(c);
+    transpose8x8(c);
+    inverse8(c);
+    for (int y = 0; y < 8; ++y) {
+      store_line<Depth, V, kWidth>(recon + y * area.recon_stride, area.recon_stride, c[y],
+                                   load_line<V, kWidth>(pred + y * kStride));
+    }
+  }
+
+  u32 code_group(int group) const {
+    W c[8];
+    V level[8];
+    forward(group, c);
+    for (int y = 0; y < 8; ++y) level[y] = quantiser.template quantise<V>(c[y], y);
+    u32 bits = coded(level);
+    if (!bits) {
+      copy_area<Pel, kWidth, 8>(area.pred + place(group, kStride), kStride,
+                                area.recon + place(group, area.recon_stride), area.recon_stride);
+      return 0;
+    }
+    restore(level, c);
+    if (may_overflow<8, Depth>(c)) [[unlikely]] {
+      fit_group<8, Depth>(level, nullptr, quantiser.rows, field);
+      restore(level, c);
+      bits = coded(level);
+    }
+    store_levels8x8(area.levels + 64 * kPerGroup * group, level, order);
+    inverse(group, c);
+    return bits;
+  }
+};
+
+template <class Pel, int Depth>
+struct Vectors {
+  template <int Across, int Down, DcKind Dc>
+  static u32 blocks4x4(const TqArea<Pel>& area, const QuantParams& params, int kind, i32& dc_coded) {
+    const Groups4x4<Pel, Depth, Across, Down> groups{area, params.field, Quantiser<4>(rows_of(params, kind))};
+    dc_coded = 0;
+    if constexpr (Dc == DcKind::None) {
+      return groups.code();
+    } else {
+      return groups.template code_with_dc<Dc>(params, kind, dc_coded);
+    }
+  }
+
+  template <int Across, int Down>
+  static u32 blocks8x8(const TqArea<Pel>& area, const QuantParams& params, int kind) {
+    using Groups = Groups8x8<Pel, Depth, Across, Down>;
+    const int order = (params.cabac ? 0 : 2) + (params.field ? 1 : 0);
+    const Groups groups{area, params.field, order, Quantiser<8>(rows_of(params, kind))};
+    u32 mask = 0;
+    for (int g = 0; g < Groups::kGroups; ++g) mask |= groups.code_group(g) << (Groups::kPerGroup * g);
     return mask;
   }
 };
