@@ -109,12 +109,15 @@ void EncodingSession::WriteSlices(Flight& f) {
 
   const bool budget = current().RCMode == static_cast<i32>(RateMode::Intra);
   const i64 raw_bits = i64{writing_->GetRawMbBits()} * macroblocks;
-  const i64 minimum = header_bits / 8 + (c.pps->entropy_coding_mode_flag && !budget ? bytes_for_bins(bins, raw_bits) : 0) +
+  const i64 minimum = header_bits / 8 +
+                      (c.pps->entropy_coding_mode_flag && !budget ? bytes_for_bins(bins, raw_bits) : 0) +
                       (c.settings.AnnexB ? 4 * slot.slice_count : 0);
-  pad_au_with_zero_words(out, static_cast<i32>(std::max<i64>(minimum, 0)), pads_to_words(c.settings.VideoType) ? 4 : 1);
+  pad_au_with_zero_words(out, static_cast<i32>(std::max<i64>(minimum, 0)),
+                         pads_to_words(c.settings.VideoType) ? 4 : 1);
   if (budget) {
     writing_->SetBudgetPadBytes((writing_->GetTargetBits(0) - c.slice_bits) / 8);
-    if (!writing_->IsVbr()) write_zero_bytes(out, writing_->GetBudgetPadBytes(), c.pps->entropy_coding_mode_flag);
+    if (!writing_->IsVbr())
+      write_zero_bytes(out, writing_->GetBudgetPadBytes(), c.pps->entropy_coding_mode_flag);
   }
   if (c.frame->picture.end_of_sequence && !(c.flags & kPicFirstField))
     write_end_of_seq_nal(slot.headers, out, c.settings.AnnexB, false);
@@ -124,7 +127,8 @@ void EncodingSession::WriteFiller(Flight& f) {
   EncFrameContext& c = *f.context;
   const i64 filler = writing_->GetFillerBytes() + f.pad_bits / 8;
   if (filler > 0)
-    c.filler_bytes = write_filler_nal(f.slot->headers, f.slot->output, static_cast<i32>(filler), c.settings.AnnexB);
+    c.filler_bytes =
+        write_filler_nal(f.slot->headers, f.slot->output, static_cast<i32>(filler), c.settings.AnnexB);
   writing_->GetVbvFullness(c.fullness_before, c.fullness_after);
   c.access_unit_bits = f.slot->output.bits_written();
 }
@@ -193,7 +197,9 @@ void EncodingSession::MeasureQuality(const EncFrameContext& c) {
     sse[i] = double(plane_sse(kernels, c.source.get<Pel>(i), c.picture->planes.get<Pel>(i), g.width, g.height,
                               g.stride, fields));
   }
-  const auto psnr = [&](double samples, double error) { return psnr_from_sse(samples, error, coding.bit_depth); };
+  const auto psnr = [&](double samples, double error) {
+    return psnr_from_sse(samples, error, coding.bit_depth);
+  };
   EncoderStatistics& s = statistics_;
   s.sse_sum.y += sse[0];
   s.sse_sum.u += sse[1];
@@ -277,7 +283,10 @@ void EncodingSession::DeliverPreviews(const EncFrameContext& c) {
     }
     PreviewRequest request;
     request.enable = 1;
-    (coding.deep() ? reinterpret_cast<const u8*&>(request.picture16) : request.picture8) = buffer.data();
+    if (coding.deep())
+      request.picture16 = reinterpret_cast<const u16*>(buffer.data());
+    else
+      request.picture8 = buffer.data();
     request.host_frame = c.frame->preview[kind];
     request.width = luma->width;
     request.height = luma->height;

@@ -42,7 +42,9 @@ void CVideoEncoderAVC::GetSettings(EncSettings& settings, PictureFormat& format,
   settings_->Get(settings, format, links);
 }
 
-int CVideoEncoderAVC::SetConfigData(const u8* bytes, int count) { return settings_->SetConfigData(bytes, count); }
+int CVideoEncoderAVC::SetConfigData(const u8* bytes, int count) {
+  return settings_->SetConfigData(bytes, count);
+}
 
 int CVideoEncoderAVC::Init(IVideoCallback* callback, int first_time) {
   last_statistics_ = {};

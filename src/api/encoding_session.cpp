@@ -24,7 +24,8 @@ constexpr i32 kMostAttempts = 60;  // of coding one picture
 
 }  // namespace
 
-EncodingSession::EncodingSession(SettingsState& settings, const PrinterTable& printers, CExtAllacator allocator)
+EncodingSession::EncodingSession(SettingsState& settings, const PrinterTable& printers,
+                                 CExtAllacator allocator)
     : settings_(settings), printers_(printers), allocator_(allocator), dpb_(allocator), queue_(allocator) {}
 
 EncodingSession::~EncodingSession() {
@@ -53,8 +54,9 @@ int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
 
   const int in_flight = pictures_in_flight(s);
   source_ = make_host<src_queue_c>(allocator_, allocator_);
-  if (const int r = queue_.Init(coding, settings_.pps(), source_.get(), worker_pool_.get(), in_flight)) return r;
-  const u16* weights = queue_.quant_tables().intra_weights_8x8();
+  if (const int r = queue_.Init(coding, settings_.pps(), source_.get(), worker_pool_.get(), in_flight))
+    return r;
+  const u16* weights = queue_.quant_tables().mul8x8[0][0];
   if (const int r = source_->Init(coding, fill_queue_config(coding, in_flight, weights), first_time,
                                   worker_pool_.get(), printers_))
     return r;
@@ -277,36 +279,8 @@ void EncodingSession::Store(Flight& f) {
 // ---- Size control ----------------------------------------------------------------------------------
 
 bool EncodingSession::DecideRecode(Flight& f, RateControl& controller, i64 bits) {
-  constexpr i32 kBeyondMaxQp = 52;  // the quantiser can't rise any further
-  EncFrameContext& c = *f.context;
-  const RateControl::SizeCheck check = controller.CheckPictureSize(c, bits, c.slice_bits, f.pad_bits);
-  if (check.over == 0 && check.filler == 0) {
-    f.previous_filler = 0;
-    return false;
-  }
-  RateControl::Recode next{c.qp, check.over, check.filler, f.pad_bits};
-  controller.AdjustRecodeQp(c, c.slice_bits, f.previous_filler, f.may_lower_qp, next);
-  f.previous_filler = check.filler;
-  f.pad_bits = next.pad_bits;
-  const bool lowered = next.qp < c.qp;
-  if (next.qp > c.qp) f.may_lower_qp = false;  // never down again, or the two limits would play ping-pong
-  if (f.attempts >= kMostAttempts) return false;
-  if (next.over <= 0 && !lowered) return false;  // what is missing is added behind the slices
-  if (next.over > 0 && c.emergency) return false;
-
-  if (next.qp < kBeyondMaxQp) {
-    const bool changed = next.qp != c.qp;
-    c.qp = next.qp;
-    return changed;
-  }
-  c.qp = kBeyondMaxQp - 1;
-  if (!c.final_attempt) {
-    c.final_attempt = 1;
-    return true;
-  }
-  if (c.type == kPictureI || !(controller.GetUnderflowFlag() || controller.IsHrdEnabled())) return false;
-  c.emergency = 1;
-  return true;
+  return must_code_again(controller, *f.context, bits,
+                         {f.may_lower_qp, f.pad_bits, f.previous_filler, f.attempts >= kMostAttempts});
 }
 
 // The first picture in flight came out too large once it was written. It and all after it are coded again:

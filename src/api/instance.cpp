@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "api/config_module.h"
-#include "settings/exports.h"
+#include "settings/convert.h"
 
 using namespace h264;
 
@@ -48,7 +48,7 @@ bool prepare_settings(EncoderHandle& handle, HostResourceCallback get_rc, const 
   }
   handle.format.Width = checked.def_horizontal_size;
   handle.format.Height = checked.def_vertical_size;
-  convert_public_settings(checked, handle.settings);
+  if (!convert_public_settings(checked, handle.settings)) return false;
 
   if (handle.settings.WriteSettingsInfo && !load_settings_info(handle, checked)) return false;
   if (handle.encoder.SetSettings(handle.settings, handle.format, handle.links) != 0) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "convert/converter.h"
+#include "settings/convert.h"
 
 namespace h264 {
 namespace {

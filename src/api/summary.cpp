@@ -4,12 +4,33 @@
 
 #include "api/instance.h"
 #include "api/quality.h"
-#include "settings/names.h"
+#include "settings/checks.h"
 
 namespace h264 {
 namespace {
 
 using QpRecord = EncoderStatistics::QpRecord;
+
+struct Name {
+  i32 value;
+  const char* text;
+};
+// The last entry stands for every other value.
+constexpr Name kProfiles[] = {{66, "Baseline"}, {77, "Main"},     {88, "Extended"}, {100, "High"},
+                              {110, "High10"},  {122, "High422"}, {144, "High444"}, {-1, "UnknownP"}};
+constexpr Name kLevels[] = {{10, "1.0"},           {11, "1.1"},     {12, "1.2"}, {13, "1.3"}, {16, "1.0b"},
+                            {20, "2.0"},           {21, "2.1"},     {22, "2.2"}, {30, "3.0"}, {31, "3.1"},
+                            {32, "3.2"},           {40, "4.0"},     {41, "4.1"}, {42, "4.2"}, {50, "5.0"},
+                            {51, "5.1"},           {52, "5.2"},     {60, "6.0"}, {61, "6.1"}, {62, "6.2"},
+                            {100, "Unrestricted"}, {-1, "UnknownL"}};
+constexpr Name kChromaFormats[] = {{0, "4:0:0"}, {1, "4:2:0"}, {2, "4:2:2"}, {3, "4:4:4"}, {-1, "Unknown"}};
+
+template <size_t N>
+const char* name_of(const Name (&names)[N], i32 value) {
+  size_t i = 0;
+  while (i + 1 < N && names[i].value != value) ++i;
+  return names[i].text;
+}
 
 constexpr char kSeparator[] =
     "\n--------------------------------------------------------------------------------";
@@ -48,15 +69,15 @@ void print_qps(const PrinterTable& out, const EncoderStatistics& s) {
 void print_format(const PrinterTable& out, const EncSettings& s, const PictureFormat& format) {
   const double rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
   const bool fields = s.InterlaceMode == 1;
-  out.inf_printf("  Format:     %s %s@%s, %dx%d@%.2f%c %d:%d", video_type_name(s.VideoType),
-                 profile_name(s.Profile), level_name(s.Level), format.Width, format.Height,
+  out.inf_printf("  Format:     %s %s@%s, %dx%d@%.2f%c %d:%d", preset_name(s.VideoType),
+                 name_of(kProfiles, s.Profile), name_of(kLevels, s.Level), format.Width, format.Height,
                  fields ? 2 * rate : rate, fields ? 'i' : 'p', s.PAR_Width, s.PAR_Height);
   if (s.RCMode == static_cast<i32>(RateMode::Vbr))
     out.inf_printf("  Bitrate:    VBR %.2f (max. %.2f) Mbps, CPB %.2f Mbit", s.AvgBitrate / 1e6,
                    s.HssRate / 1e6, s.CpbSize / 1e6);
   else if (s.RCMode == static_cast<i32>(RateMode::Cbr))
     out.inf_printf("  Bitrate:    CBR %.2f Mbps, CPB %.2f Mbit", s.HssRate / 1e6, s.CpbSize / 1e6);
-  out.inf_printf("  Chroma:     %s", chroma_format_name(s.ChromaFormat));
+  out.inf_printf("  Chroma:     %s", name_of(kChromaFormats, s.ChromaFormat));
   out.inf_printf("  Bitdepth:   %d bit", s.BitDepthLuma);
 }
 

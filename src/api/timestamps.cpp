@@ -67,12 +67,4 @@ void fill_timestamp_info(const EncSettings& s, const PrinterTable& printers, i32
   out.pts = time.pts;
 }
 
-i32 frame_rate_code(double rate) {
-  static constexpr i32 kPeriods[] = {1126120, 1125000, 1080000, 900900, 900000, 540000, 450450, 450000};
-  if (!(rate > 1.0)) return 0;
-  const i32 period = static_cast<i32>(27000000 / rate + 0.5) / 10 * 10;
-  const i32* found = std::find(std::begin(kPeriods), std::end(kPeriods), period);
-  return found == std::end(kPeriods) ? 0 : static_cast<i32>(found - kPeriods) + 1;
-}
-
 }  // namespace h264

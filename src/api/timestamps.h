@@ -31,7 +31,4 @@ void fill_timestamp_info(const EncSettings& settings, const PrinterTable& printe
 // 1 I, 2 P, 3 B; 4 a reference B picture when the settings ask for it; 0 a bare NAL unit.
 i32 picture_code(const EncSettings& settings, i32 picture_type);
 
-// 1 to 8 for 23.976, 24, 25, 29.97, 30, 50, 59.94 and 60 pictures a second, else 0.
-i32 frame_rate_code(double rate);
-
 }  // namespace h264

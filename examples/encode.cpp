@@ -1,0 +1,414 @@
+// Codes a Y4M clip with the library, as a host would: the public headers and the exported functions alone.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "h264outvideo/h264outvideo.h"
+#include "h264outvideo/settings_fields.h"
+
+namespace {
+
+constexpr char kUsage[] =
+    "usage: encode [options] INPUT.y4m|- OUTPUT.264|-\n"
+    "  --preset ID         settings to start from (see --list-presets)\n"
+    "  --set FIELD=VALUE   change a field of the settings; FIELD[N] for one element of a list\n"
+    "  --frames N          code only the first N pictures\n"
+    "  --recon FILE        write the reconstructed pictures, planar, in display order\n"
+    "  --quiet             say nothing but errors\n"
+    "  --list-presets      list the presets and end\n";
+
+struct Failure : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+uint32_t fourcc(const char* text) {
+  uint32_t code = 0;
+  for (int i = 3; i >= 0; --i) code = code << 8 | static_cast<uint8_t>(text[i]);
+  return code;
+}
+
+struct Options {
+  int preset = -1;
+  std::vector<std::pair<std::string, std::string>> fields;
+  long frames = -1;
+  std::string recon, input, output;
+  bool quiet = false;
+};
+
+// ---- The clip ----
+
+struct Clip {
+  std::FILE* file = nullptr;
+  int width = 0, height = 0;
+  double rate = 25;
+  int interlace = 0;  // as in the settings
+  bool top_field_first = true;
+  int depth = 8;
+  bool wide_chroma = false;  // 4:2:2
+
+  size_t sample() const { return depth > 8 ? 2 : 1; }
+  size_t frame_bytes() const {
+    const size_t luma = size_t(width) * height;
+    return (luma + 2 * (luma / (wide_chroma ? 2 : 4))) * sample();
+  }
+  uint32_t format() const {
+    return fourcc(depth > 8 ? (wide_chroma ? "X210" : "X010") : (wide_chroma ? "I422" : "I420"));
+  }
+
+  void open(const std::string& name);
+  bool read(std::vector<uint8_t>& frame);
+};
+
+void read_colour(Clip& clip, const std::string& colour) {
+  static constexpr struct {
+    const char* name;
+    int depth;
+    bool wide;
+  } kFormats[] = {{"420", 8, false}, {"420jpeg", 8, false}, {"420mpeg2", 8, false}, {"420paldv", 8, false},
+                  {"422", 8, true},  {"420p10", 10, false}, {"422p10", 10, true}};
+  for (const auto& f : kFormats)
+    if (colour == f.name) {
+      clip.depth = f.depth;
+      clip.wide_chroma = f.wide;
+      return;
+    }
+  throw Failure("the input's colour format C" + colour +
+                " isn't supported: 4:2:0 and 4:2:2 with 8 or 10 bits are");
+}
+
+void Clip::open(const std::string& name) {
+  file = name == "-" ? stdin : std::fopen(name.c_str(), "rb");
+  if (!file) throw Failure("can't open " + name + ": " + std::strerror(errno));
+  char line[512];
+  if (!std::fgets(line, sizeof line, file) || std::strncmp(line, "YUV4MPEG2 ", 10) != 0)
+    throw Failure(name + " is not a Y4M clip");
+  for (char* token = std::strtok(line + 10, " \n"); token; token = std::strtok(nullptr, " \n")) {
+    const char* value = token + 1;
+    int a = 0, b = 0;
+    switch (token[0]) {
+      case 'W':
+        width = std::atoi(value);
+        break;
+      case 'H':
+        height = std::atoi(value);
+        break;
+      case 'F':
+        if (std::sscanf(value, "%d:%d", &a, &b) == 2 && a > 0 && b > 0) rate = double(a) / b;
+        break;
+      case 'I':
+        interlace = *value == 't' || *value == 'b' ? 2 : 0;
+        top_field_first = *value != 'b';
+        break;
+      case 'C':
+        read_colour(*this, value);
+        break;
+      default:
+        break;
+    }
+  }
+  if (width < 2 || height < 2 || width > 16384 || height > 16384 || width % 2 || height % 2)
+    throw Failure("the input's size " + std::to_string(width) + "x" + std::to_string(height) +
+                  " isn't supported");
+}
+
+bool Clip::read(std::vector<uint8_t>& frame) {
+  char line[256];
+  if (!std::fgets(line, sizeof line, file)) return false;
+  if (std::strncmp(line, "FRAME", 5) != 0) throw Failure("the input is damaged: a frame header is missing");
+  frame.resize(frame_bytes());
+  if (std::fread(frame.data(), 1, frame.size(), file) != frame.size())
+    throw Failure("the input ends in the middle of a frame");
+  return true;
+}
+
+// ---- What the library calls ----
+
+bool g_quiet = false;
+
+void print_error(const char* format, ...) {
+  va_list args;
+  va_start(args, format);
+  std::vfprintf(stderr, format, args);
+  va_end(args);
+  std::fputc('\n', stderr);
+}
+void print_note(const char* format, ...) {
+  if (g_quiet) return;
+  va_list args;
+  va_start(args, format);
+  std::vfprintf(stderr, format, args);
+  va_end(args);
+  std::fputc('\n', stderr);
+}
+
+void print_nothing(const char*, ...) {}
+void* silence(const char* name) {
+  return std::strstr(name, "_printf") ? reinterpret_cast<void*>(&print_nothing) : nullptr;
+}
+
+void* resources(const char* name) {
+  if (!std::strcmp(name, "err_printf")) return reinterpret_cast<void*>(&print_error);
+  if (!std::strcmp(name, "wrn_printf") || !std::strcmp(name, "inf_printf"))
+    return reinterpret_cast<void*>(&print_note);
+  return nullptr;
+}
+
+// The coded stream goes to a file.
+struct FileStream : OutputStream {
+  static constexpr uint32_t kChunk = 1 << 16;
+  std::FILE* file = nullptr;
+  bool failed = false;
+  char buffer[kChunk];
+
+  static FileStream* self(OutputStream* stream) { return static_cast<FileStream*>(stream); }
+  static void* request(OutputStream* stream, uint32_t) {
+    return self(stream)->failed ? nullptr : self(stream)->buffer;
+  }
+  static void confirm(OutputStream* stream, uint32_t size) {
+    FileStream* s = self(stream);
+    if (std::fwrite(s->buffer, 1, size, s->file) != size) s->failed = true;
+  }
+  static int32_t chunk_size(OutputStream*) { return kChunk; }
+  static int32_t aux_info(OutputStream*, uint32_t, uint32_t, void*, uint32_t) { return 0; }
+
+  explicit FileStream(const std::string& name) {
+    static constexpr OutputStreamFunctions kFunctions = {nullptr, request,    confirm,
+                                                         nullptr, chunk_size, aux_info};
+    functions = &kFunctions;
+    file = name == "-" ? stdout : std::fopen(name.c_str(), "wb");
+    if (!file) throw Failure("can't write " + name + ": " + std::strerror(errno));
+  }
+  void close() {
+    if (std::fflush(file) != 0) failed = true;
+    if (file != stdout && std::fclose(file) != 0) failed = true;
+    if (failed) throw Failure("the output can't be written");
+  }
+};
+
+// Reconstructed pictures arrive in coding order; each has its place in the file.
+class ReconWriter {
+ public:
+  ReconWriter(const std::string& name, const Clip& clip)
+      : clip_(clip), file_(std::fopen(name.c_str(), "wb")) {
+    if (!file_) throw Failure("can't write " + name + ": " + std::strerror(errno));
+  }
+  ~ReconWriter() { std::fclose(file_); }
+
+  // A frame for the library to fill.
+  PreviewFrame* next(long number) {
+    const std::lock_guard lock(mutex_);
+    auto it = std::find_if(pictures_.begin(), pictures_.end(), [](const auto& p) { return !p->busy; });
+    if (it == pictures_.end()) it = pictures_.insert(it, std::make_unique<Picture>());
+    Picture& p = **it;
+    p.busy = true;
+    p.number = number;
+    p.owner = this;
+    p.samples.resize(clip_.frame_bytes());
+    PreviewFrame& f = p.frame;
+    f = {};
+    f.width = clip_.width;
+    f.height = clip_.height;
+    f.fourcc = clip_.format();
+    const int32_t luma = static_cast<int32_t>(clip_.width * clip_.sample());
+    const size_t luma_bytes = size_t(luma) * clip_.height;
+    f.plane[0] = p.samples.data();
+    f.plane[1] = f.plane[0] + luma_bytes;
+    f.plane[2] = f.plane[1] + luma_bytes / (clip_.wide_chroma ? 2 : 4);
+    f.stride[0] = luma;
+    f.stride[1] = f.stride[2] = luma / 2;
+    f.complete = [](PreviewFrame* frame) { reinterpret_cast<Picture*>(frame)->owner->write(frame); };
+    return &f;
+  }
+  bool failed() const { return failed_; }
+
+ private:
+  struct Picture {
+    PreviewFrame frame;  // first: the library hands back its address
+    std::vector<uint8_t> samples;
+    long number = 0;
+    ReconWriter* owner = nullptr;
+    bool busy = false;
+  };
+  void write(PreviewFrame* frame) {
+    Picture& p = *reinterpret_cast<Picture*>(frame);
+    const std::lock_guard lock(mutex_);
+    failed_ |= std::fseek(file_, p.number * static_cast<long>(p.samples.size()), SEEK_SET) != 0 ||
+               std::fwrite(p.samples.data(), 1, p.samples.size(), file_) != p.samples.size();
+    p.busy = false;
+  }
+
+  const Clip& clip_;
+  std::FILE* file_;
+  std::mutex mutex_;
+  std::vector<std::unique_ptr<Picture>> pictures_;
+  bool failed_ = false;
+};
+
+// ---- Settings ----
+
+void set_field(OutVideoSettings& settings, std::string name, const std::string& value) {
+  long element = 0;
+  if (const size_t bracket = name.find('['); bracket != std::string::npos) {
+    element = std::atol(name.c_str() + bracket + 1);
+    name.resize(bracket);
+  }
+  for (const OutVideoField& field : kOutVideoFields) {
+    if (name != field.name) continue;
+    if (element < 0 || element >= field.count)
+      throw Failure(name + " has " + std::to_string(field.count) + " elements");
+    char* end = nullptr;
+    auto* base = reinterpret_cast<uint8_t*>(&settings) + field.offset;
+    const double real = std::strtod(value.c_str(), &end);
+    if (value.empty() || *end) throw Failure("--set " + name + ": '" + value + "' is not a number");
+    const long long whole = std::strtoll(value.c_str(), nullptr, 0);
+    const auto store = [&](auto number) {
+      std::memcpy(base + element * sizeof number, &number, sizeof number);
+    };
+    switch (field.type) {
+      case H264_FIELD_F64:
+        return store(real);
+      case H264_FIELD_I64:
+        return store(static_cast<int64_t>(whole));
+      case H264_FIELD_U8:
+        return store(static_cast<uint8_t>(whole));
+      default:
+        return store(static_cast<int32_t>(whole));
+    }
+  }
+  throw Failure("the settings have no field '" + name + "'");
+}
+
+OutVideoSettings make_settings(const Options& options, const Clip& clip) {
+  constexpr int kHigh = 5, kHigh10 = 6, kHigh422 = 7;
+  const int preset = options.preset >= 0 ? options.preset
+                     : clip.wide_chroma  ? kHigh422
+                     : clip.depth > 8    ? kHigh10
+                                         : kHigh;
+  OutVideoSettings settings;
+  std::memset(&settings, 0, sizeof settings);
+  const char* name = "";
+  if (h264OutVideoDefaultSettings(preset, clip.width, clip.height, clip.rate, clip.interlace, resources,
+                                  &settings, &name) == 1)
+    throw Failure("preset " + std::to_string(preset) + " can't be used for this clip");
+  if (!g_quiet) std::fprintf(stderr, "Preset %d: %s\n", preset, name);
+  settings.write_settings_info = 0;
+  for (const auto& [field, value] : options.fields) set_field(settings, field, value);
+  if (h264OutVideoChkSettings(resources, &settings, H264_CHECK_CORRECT) == 1)
+    throw Failure("the settings were refused");
+  return settings;
+}
+
+void list_presets() {
+  for (int id = 0; id < 136; ++id) {
+    OutVideoSettings settings;
+    std::memset(&settings, 0, sizeof settings);
+    const char* name = nullptr;
+    // Not every preset takes every size; the name comes with the first that fits.
+    for (const auto& [w, h, rate, interlace] : {std::tuple{1920, 1080, 25.0, 0},
+                                                {1920, 1080, 25.0, 1},
+                                                {1280, 720, 50.0, 0},
+                                                {720, 576, 25.0, 1},
+                                                {640, 480, 30.0, 0},
+                                                {352, 288, 25.0, 0},
+                                                {320, 240, 15.0, 0},
+                                                {3840, 2160, 25.0, 0}})
+      if (!name) h264OutVideoDefaultSettings(id, w, h, rate, interlace, silence, &settings, &name);
+    std::printf("%3d  %s\n", id, name ? name : "-");
+  }
+}
+
+// ---- The work ----
+
+Options parse(int argc, char** argv) {
+  Options o;
+  std::vector<std::string> files;
+  const auto value = [&](int& i) -> std::string {
+    if (i + 1 >= argc) throw Failure(std::string(argv[i]) + " needs a value");
+    return argv[++i];
+  };
+  for (int i = 1; i < argc; ++i) {
+    const std::string a = argv[i];
+    if (a == "--preset") {
+      o.preset = std::atoi(value(i).c_str());
+    } else if (a == "--set") {
+      const std::string pair = value(i);
+      const size_t equals = pair.find('=');
+      if (equals == std::string::npos) throw Failure("--set wants FIELD=VALUE, not '" + pair + "'");
+      o.fields.emplace_back(pair.substr(0, equals), pair.substr(equals + 1));
+    } else if (a == "--frames") {
+      o.frames = std::atol(value(i).c_str());
+    } else if (a == "--recon") {
+      o.recon = value(i);
+    } else if (a == "--quiet") {
+      o.quiet = true;
+    } else if (a == "--list-presets") {
+      list_presets();
+      std::exit(0);
+    } else if (a.size() > 1 && a[0] == '-') {
+      throw Failure("unknown option " + a + "\n" + kUsage);
+    } else {
+      files.push_back(a);
+    }
+  }
+  if (files.size() != 2) throw Failure(kUsage);
+  o.input = files[0];
+  o.output = files[1];
+  return o;
+}
+
+struct HandleDelete {
+  void operator()(EncoderHandle* handle) const { h264OutVideoFree(handle); }
+};
+
+void encode(const Options& options) {
+  Clip clip;
+  clip.open(options.input);
+  const OutVideoSettings settings = make_settings(options, clip);
+  FileStream stream(options.output);
+  std::unique_ptr<ReconWriter> recon;
+  if (!options.recon.empty()) recon = std::make_unique<ReconWriter>(options.recon, clip);
+
+  std::unique_ptr<EncoderHandle, HandleDelete> encoder(h264OutVideoNew(resources, &settings));
+  if (!encoder) throw Failure("the encoder can't be created");
+  if (h264OutVideoInit(encoder.get(), &stream, 0, nullptr) != 0)
+    throw Failure("the encoder can't be started");
+
+  const bool progress = !options.quiet && isatty(STDERR_FILENO);
+  std::vector<uint8_t> frame;
+  long count = 0;
+  for (; count != options.frames && clip.read(frame); ++count) {
+    const uintptr_t word = recon ? reinterpret_cast<uintptr_t>(recon->next(count)) : 0;
+    if (h264OutVideoPutFrame(encoder.get(), frame.data(), static_cast<int32_t>(clip.width * clip.sample()),
+                             clip.width, clip.height, clip.format(), recon ? H264_FRAME_RECON_PREVIEW : 0,
+                             recon ? &word : nullptr) != 0)
+      throw Failure("frame " + std::to_string(count) + " was refused");
+    if (progress && count % 10 == 0) std::fprintf(stderr, "\r%ld frames", count);
+  }
+  if (progress) std::fprintf(stderr, "\r%ld frames\n", count);
+  if (h264OutVideoDone(encoder.get(), 0) != 0) throw Failure("the session didn't end well");
+  stream.close();
+  if (recon && recon->failed()) throw Failure("the reconstructed pictures can't be written");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  try {
+    const Options options = parse(argc, argv);
+    g_quiet = options.quiet;
+    encode(options);
+    return 0;
+  } catch (const std::exception& e) {
+    std::fprintf(stderr, "encode: %s\n", e.what());
+    return 1;
+  }
+}

@@ -1,0 +1,71 @@
+// The exported functions that work on settings, without a session or beside one.
+#include "api/config_module.h"
+#include "settings/convert.h"
+#include "settings/exports.h"
+
+using namespace h264;
+
+extern "C" {
+
+int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t width, int32_t height, double frame_rate,
+                                    int32_t interlace_mode, HostResourceCallback get_rc,
+                                    OutVideoSettings* settings, const char** name) {
+  return default_settings(video_type, width, height, frame_rate, interlace_mode, get_rc, settings, name);
+}
+
+int32_t h264OutVideoChkSettings(HostResourceCallback get_rc, OutVideoSettings* settings, uint32_t options) {
+  return check_settings(get_rc, settings, options);
+}
+
+void h264OutVideoPerformance(OutVideoSettings* settings, int32_t level, uint32_t, uint32_t) {
+  set_performance(settings, level);
+}
+
+int32_t h264OutVideoConfigureFromHeaders(HostResourceCallback get_rc, const uint8_t* headers, uint32_t size,
+                                         OutVideoSettings* settings) {
+  return configure_from_headers(get_rc, headers, size, settings);
+}
+
+int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings) {
+  if (!handle || !settings) return 1;
+  EncSettings current, update;
+  PictureFormat format;
+  SettingsLinks links;
+  handle->encoder.GetSettings(current, format, links);
+  update = current;
+  if (!convert_public_settings(*settings, update)) return 1;
+  merge_settings_update(update, current);
+  if (current.WriteSettingsInfo && !handle->config_module.loaded()) {
+    OutVideoSettings shown = *settings;
+    convert_internal_settings(current, shown);
+    shown.def_horizontal_size = format.Width;
+    shown.def_vertical_size = format.Height;
+    load_settings_info(*handle, shown);
+    current.WriteSettingsInfo = handle->settings.WriteSettingsInfo;
+  }
+  return handle->encoder.UpdateSettings(current, format) != 0;
+}
+
+int32_t h264OutVideoGetParSets(void*, OutVideoSettings* settings, uint8_t* buffer, uint32_t* size) {
+  if (!settings || !size) return 1;
+  try {
+    const PrinterTable printers = host_printers(nullptr, CExtAllacator());
+    CVideoEncoderAVC encoder(printers);
+    EncSettings record{};
+    PictureFormat format;
+    encoder.GetDefaultSettings(record, format);
+    format.Width = settings->def_horizontal_size;
+    format.Height = settings->def_vertical_size;
+    snap_frame_rate(*settings);
+    if (!convert_public_settings(*settings, record)) return 1;
+    if (encoder.SetSettings(record, format, {}) != 0) return 1;
+    i32 bytes = *size > 0x7fffffff ? 0x7fffffff : static_cast<i32>(*size);
+    const int result = encoder.GetParameterSets(buffer, bytes);
+    *size = bytes;
+    return result != 0;
+  } catch (const std::bad_alloc&) {
+    return 1;
+  }
+}
+
+}  // extern "C"
