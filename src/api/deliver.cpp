@@ -295,6 +295,7 @@ void EncodingSession::DeliverPreviews(const EncFrameContext& c) {
     request.matrix_coefficients = coding.sps->vui.matrix_coefficients;
     request.full_range = kind ? coding.sps->vui.video_full_range_flag : 0;
     request.progressive = current().InterlaceMode == 0;
+    request.converter = converter_;
     callback_->DeliverPreview(request);
   }
 }

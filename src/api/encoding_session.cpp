@@ -31,6 +31,7 @@ EncodingSession::EncodingSession(SettingsState& settings, const PrinterTable& pr
 EncodingSession::~EncodingSession() {
   if (loop_) Finish();
   loop_.reset();
+  cc_destroy(converter_);
 }
 
 int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
@@ -64,6 +65,7 @@ int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
   if (const int r = composer_.Init(coding, settings_.pps(), allocator_)) return r;
   if (const int r = dpb_.Init(coding, in_flight)) return r;
 
+  converter_ = cc_create(printers_.get_rc);
   statistics_.frame_rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
   start_time_ = read_time_counter(s.PreciseTimeMeasurement);
   loop_ = make_host<ForkJoin>(allocator_, *loop_pool_, 1, allocator_);

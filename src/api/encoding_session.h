@@ -10,6 +10,7 @@
 
 #include "api/encoder.h"
 #include "api/settings_state.h"
+#include "convert/converter.h"
 #include "pipeline/dpb.h"
 #include "pipeline/enc_queue.h"
 #include "pipeline/inque/src_queue.h"
@@ -115,6 +116,7 @@ class EncodingSession {
   u64 start_time_ = 0;
   i32 frames_submitted_ = 0;
   CodedUnitInfo unit_;
+  ConverterContext* converter_ = nullptr;  // for previews; null switches them off
   AlignedBuffer<u8> preview_[2];
   AlignedBuffer<u32> ssim_sums_;
 };

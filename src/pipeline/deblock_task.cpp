@@ -1,10 +1,11 @@
+#include "deblock/deblock.h"
 #include "pipeline/borders.h"
 #include "pipeline/coding_slot.h"
 
 namespace h264 {
 namespace {
 
-constexpr i32 kNoFilter = 1;  // DeblockMode
+constexpr i32 kNoFilter = 1, kWithinSlices = 2;  // DeblockMode
 
 // Nobody looks at the filtered samples of a picture that is neither referred to, nor measured, nor shown.
 bool filtered_samples_needed(const EncFrameContext& c) {
@@ -12,10 +13,41 @@ bool filtered_samples_needed(const EncFrameContext& c) {
   return c.is_reference() || c.settings.CalcQuality || (c.frame && c.frame->preview[1]);
 }
 
+// All slices share the picture's quantiser, and so the first one's filter offsets.
+DeblockPicture describe_picture(const CodingSlot& slot) {
+  const EncFrameContext& c = *slot.context;
+  const SliceEncoder& slice = slot.slices[0];
+  const CodingContext& coding = *slice.coding;
+  const int field = c.is_field();
+  DeblockPicture p;
+  p.mbs = slot.mb_records;
+  p.mb_width = coding.mb_width();
+  p.mb_height = coding.mb_height() >> field;
+  p.slice_type = slice.slice_type;
+  p.mbaff = coding.mbaff();
+  p.field_picture = field;
+  p.slice_edges = c.settings.DeblockMode != kWithinSlices;
+  p.filter_offset_a = 2 * slice.header.slice_alpha_c0_offset_div2;
+  p.filter_offset_b = 2 * slice.header.slice_beta_offset_div2;
+  p.chroma_format = coding.sps->chroma_format_idc;
+  p.chroma_qp_offset[0] = c.pps->chroma_qp_index_offset;
+  p.chroma_qp_offset[1] = c.pps->second_chroma_qp_index_offset;
+  p.bit_depth = coding.bit_depth;
+  p.refs = &c.refs;
+  p.planes = slot.picture->planes;
+  p.luma_stride = coding.luma->stride << field;
+  p.chroma_stride = coding.chroma->stride << field;
+  p.tier = coding.tier;
+  return p;
+}
+
 }  // namespace
 
 void deblock_picture_task(CodingSlot& slot) {
-  (void)filtered_samples_needed;
+  if (filtered_samples_needed(*slot.context)) {
+    SharedThreadPool* pool = slot.slice_jobs[0]->pool;
+    deblock_picture(describe_picture(slot), slot.filter_rows, pool, pool->GetThreadCount() + 1);
+  }
   pad_picture_borders(*slot.picture, slot.slices[0].coding->deep());
 }
 

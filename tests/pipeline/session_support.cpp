@@ -28,7 +28,8 @@ struct FullCoding : TestCoding {
     s.EnableIntra_16x16 = s.EnableInter_16x16 = 0x1f;  // every mode
     s.EnableIntra_8x8 = s.EnableInter_8x8 = s.EnableIntra_4x4 = s.EnableInter_4x4 = 0x3ff;
     s.Log2MaxFrameNum = s.Log2MaxPOC = 8;
-    s.DeblockMode = 1;
+    s.CalcQuality = 1;  // so that every reconstruction is filtered
+    s.AlphaC0Offset = 2, s.BetaOffset = 1;
     s.NumThreads = c.threads;
     s.SearchPattern = 32;
     if (c.tune) c.tune(s);

@@ -9,8 +9,8 @@ namespace {
 const SessionCase kCases[] = {
     {.name = "progressive"},
     {.name = "cavlc", .tune = [](EncSettings& s) { s.EntropyMode = 0; }},
-    {.name = "cropped", .width = 90, .height = 82},
-    {.name = "slices", .tune = [](EncSettings& s) { s.SliceArgument = 4; }, .vary_qp = true},
+    {.name = "cropped", .tune = [](EncSettings& s) { s.DeblockMode = 1; }, .width = 90, .height = 82},
+    {.name = "slices", .tune = [](EncSettings& s) { s.SliceArgument = 4, s.DeblockMode = 2, s.AdaptiveStrength = 1; }, .vary_qp = true},
     {.name = "slices_inside_rows",
      .types = "III",
      .tune = [](EncSettings& s) { s.SliceArgument = 5, s.VideoType = 19, s.MaxIntraPeriod = 1; }},

@@ -27,9 +27,12 @@ bool is_due(Repeat repeat, const EncFrameContext& c) {
   if (c.type != kPictureI) return false;
   if (c.repeat_parameter_sets) return true;
   switch (repeat) {
-    case Repeat::FirstPicture: return c.coding_number == 0;
-    case Repeat::IdrPictures: return c.is_idr();
-    default: return true;
+    case Repeat::FirstPicture:
+      return c.coding_number == 0;
+    case Repeat::IdrPictures:
+      return c.is_idr();
+    default:
+      return true;
   }
 }
 
@@ -53,7 +56,10 @@ bool CComposer::PpsDue(const EncFrameContext& c) const {
   const EncSettings& s = *coding_->settings;
   if (video_type_is(s.VideoType, kIntraFormat))
     return is_due(s.WritePPS ? Repeat::IdrPictures : Repeat::FirstPicture, c);
-  return is_due(s.WritePPS == 0 ? Repeat::IdrPictures : s.WritePPS == 1 ? Repeat::IPictures : Repeat::Always, c);
+  return is_due(s.WritePPS == 0   ? Repeat::IdrPictures
+                : s.WritePPS == 1 ? Repeat::IPictures
+                                  : Repeat::Always,
+                c);
 }
 
 void CComposer::WriteSpsUnits(PictureEncodeSlot& slot) {
