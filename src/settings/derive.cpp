@@ -15,11 +15,6 @@ namespace {
 constexpr i32 kExtendedSar = 255;
 constexpr i32 kSarAutomatic = 300;
 
-// Table E-1, aspect_ratio_idc 1 to 16.
-constexpr i32 kSarTable[][2] = {{1, 1},    {12, 11}, {10, 11}, {16, 11}, {40, 33}, {24, 11},
-                                {20, 11},  {32, 11}, {80, 33}, {18, 11}, {15, 11}, {64, 33},
-                                {160, 99}, {4, 3},   {3, 2},   {2, 1}};
-
 PlaneGeometry plane_geometry(i32 width, i32 height, i32 width_mask, i32 height_mask, i32 padding,
                              bool interlaced) {
   PlaneGeometry g;

@@ -26,6 +26,11 @@ StreamParams derive_stream_params(const EncSettings& settings, const PictureForm
 // The three geometries alone.
 void derive_geometry(const EncSettings& settings, const PictureFormat& format, StreamParams& params);
 
+// Table E-1, aspect_ratio_idc 1 to 16.
+inline constexpr i32 kSarTable[][2] = {{1, 1},    {12, 11}, {10, 11}, {16, 11}, {40, 33}, {24, 11},
+                                       {20, 11},  {32, 11}, {80, 33}, {18, 11}, {15, 11}, {64, 33},
+                                       {160, 99}, {4, 3},   {3, 2},   {2, 1}};
+
 struct AspectRatio {
   i32 idc;  // aspect_ratio_idc; 255 with the two sizes
   i32 width;

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numeric>
 
+#include "settings/derive.h"
 #include "settings/levels.h"
 
 namespace h264 {
@@ -169,10 +170,6 @@ Size cropped_size(const SpsValues& sps) {
 }
 
 // ---- Into settings
-
-constexpr i32 kSarTable[][2] = {{1, 1},    {12, 11}, {10, 11}, {16, 11}, {40, 33}, {24, 11},
-                                {20, 11},  {32, 11}, {80, 33}, {18, 11}, {15, 11}, {64, 33},
-                                {160, 99}, {4, 3},   {3, 2},   {2, 1}};
 
 i32 public_level(const SpsValues& sps) {
   const bool flagged = sps.profile_idc == 66 || sps.profile_idc == 77 || sps.profile_idc == 88;
