@@ -35,12 +35,17 @@ void EncodingSession::DeliverOldest() {
   Flight& f = flights_.front();
   EncFrameContext& c = *f.context;
   if (f.precoded) {
-    f.slot->output.reset();
-    restamp_precoded_unit(*f.slot, c, composer_, settings_.coding());
+    if (!restamp_precoded_unit(*f.slot, settings_.coding(), settings_.pps(), precoded_)) {
+      printers_.err_printf(
+          "H.264/AVC Error: the pre-coded access unit %d has another layout and was dropped.",
+          c.display_number / 2);
+      f.slot->output.reset();
+    }
     f.written_level = writing_->GetCpbFullnessBits();
     writing_->BeginPicture(c, true);
     writing_->ResetMbStats();
   } else {
+    precoded_ = {};
     while (!WriteAccessUnit(f)) {
     }
     Store(f);

@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "api/encoder.h"
+#include "api/precoded.h"
 #include "api/settings_state.h"
 #include "convert/converter.h"
 #include "pipeline/dpb.h"
@@ -109,6 +110,7 @@ class EncodingSession {
 
   std::deque<Flight> flights_;  // oldest first
   int next_slot_ = 0;
+  PrecodedState precoded_;
   double size_ratio_[4] = {1, 1, 1, 1};  // written bits for one estimated bit, by picture type
 
   mutable std::mutex statistics_mutex_;

@@ -1,17 +1,190 @@
 #include "api/precoded.h"
 
+#include <algorithm>
 #include <cstring>
+#include <span>
+
+#include "syntax/bitstream/bit_writer.h"
+#include "syntax/bitstream/byte_tools.h"
+#include "syntax/bitstream/nal.h"
+#include "syntax/headers/parameter_sets.h"
+#include "syntax/sei/timecode.h"
 
 namespace h264 {
+namespace {
 
-void restamp_precoded_unit(PictureEncodeSlot& slot, const EncFrameContext& c, CComposer&,
-                           const CodingContext&) {
-  const PrecodedUnit& unit = c.frame->precoded;
-  BitWriter& out = *slot.output_writer;
-  if (u8* at = out.reserve(unit.size)) {
-    std::memcpy(at, unit.data, unit.size);
-    out.advance(unit.size);
+constexpr size_t kStartCode = 4;
+constexpr size_t kDelimiter = 6;         // start code included
+constexpr i32 kParameterSetBlock = 256;  // each of the two
+constexpr i32 kShortFiller = 6;
+constexpr size_t kHeaderBlock = 2 * kParameterSetBlock + kShortFiller;  // the delimiter included
+
+bool is_start_code(std::span<const u8> bytes) {
+  static constexpr u8 kCode[kStartCode] = {0, 0, 0, 1};
+  return bytes.size() > kStartCode && std::memcmp(bytes.data(), kCode, kStartCode) == 0;
+}
+int nal_type(std::span<const u8> unit) { return unit[kStartCode] & 31; }
+
+// These formats bring their parameter sets with every picture.
+bool repeats_parameter_sets(const EncSettings& s) {
+  const bool rp2027 = s.VideoType == 33 || s.VideoType == 34 || s.VideoType == 72;
+  return (rp2027 && s.WriteSPS && s.WritePPS) || (s.VideoType >= 86 && s.VideoType <= 95);
+}
+
+void write_parameter_sets(PictureEncodeSlot& slot, const CodingContext& coding, const PpsRecord& pps) {
+  BitWriter &scratch = *slot.header_writer, &out = *slot.output_writer;
+  const i32 start_code = coding.settings->AnnexB;
+  write_sps_nal(scratch, out, *coding.sps, start_code);
+  pad_nal_to_size(out, 0, kParameterSetBlock);
+  const i32 pps_start = static_cast<i32>(out.bytes_written());
+  write_pps_nal(scratch, out, *coding.sps, pps, start_code);
+  pad_nal_to_size(out, pps_start, kParameterSetBlock);
+  write_filler_nal(scratch, out, kShortFiller, start_code);
+  slot.context->sps_written = slot.context->pps_written = 1;
+  slot.context->pps_offset = pps_start;
+}
+
+// ---- idr_pic_id ----
+
+// The ids of these formats run 3, 4, 5; each has five bits.
+u32 other_idr_pic_id(u32 id) { return id == 3 ? 5 : id == 4 ? 3 : id == 5 ? 4 : id; }
+
+u32 expected_idr_pic_id(i32 idr_number) {
+  static constexpr u32 kIds[6] = {0, 0, 0, 5, 3, 4};
+  return idr_number >= 0 && idr_number < 6 ? kIds[idr_number] : ~0u;
+}
+
+// Two IDR pictures in a row must differ: changes the id of a slice that would repeat the one before.
+void restamp_slice(std::span<u8> unit, const EncFrameContext& c, const SpsValues& sps, int slice,
+                   PrecodedState& state) {
+  constexpr int kIdBits = 5, kLastCheckedSlice = 9;
+  const std::span<u8> header =
+      unit.subspan(kStartCode + 1, std::min<size_t>(unit.size() - kStartCode - 1, 8));
+  UserNalReader reader;
+  reader.Init(header.data(), header.size());
+  for (int i = 0; i < 3; ++i) reader.ReadUe();  // first_mb_in_slice, slice_type, pic_parameter_set_id
+  reader.Skip(sps.log2_max_frame_num_minus4 + 4);
+  if (!sps.frame_mbs_only_flag && reader.Read(1)) reader.Skip(1);
+  const size_t position = header.size() * 8 - reader.bits_left();
+  u32 id = reader.ReadUe();
+  if (reader.error()) return;
+
+  const u32 repeated = state.tenth_slice_seen ? state.next_idr_pic_id : expected_idr_pic_id(c.idr_number);
+  if (c.coding_number != 0 && id == repeated && other_idr_pic_id(id) != id) {
+    id = other_idr_pic_id(id);
+    ByteBitWriter writer;
+    writer.Attach(header.data(), header.size());
+    UserNalReader before;
+    before.Init(header.data(), header.size());
+    for (size_t i = 0; i < position; ++i) writer.WriteBits(before.Read(1), 1);
+    writer.WriteBits(id + 1, kIdBits);  // ue(v)
   }
+  if (slice == kLastCheckedSlice) {
+    state.tenth_slice_seen = true;
+    state.next_idr_pic_id = id;
+  }
+}
+
+// ---- Time code ----
+
+u8 bcd(int value) { return static_cast<u8>(value / 10 % 10 << 4 | value % 10); }
+
+// An element of eight bytes: the tag, then digits with flags of the format in their upper bits.
+void patch_timecode(u8* element, const EncSettings& settings, const EncFrameContext& c) {
+  const TimeCode t = picture_timecode(settings, c.display_number);
+  const int rate = std::max(settings.TimeScale / std::max(settings.NumUnitsInTick, 1), 1);
+  const auto keep = [](u8& byte, u8 digits, u8 flags) {
+    byte = static_cast<u8>((byte & flags) | (digits & ~flags));
+  };
+  const auto move_bit = [](u8 byte, int from, int to) { return (byte >> from & 1) << to; };
+  u8 &frames = element[2], &seconds = element[3], &minutes = element[5], &hours = element[6];
+  const u8 old_minutes = minutes, old_hours = hours;
+  keep(frames, bcd(t.frames), 0xC0);
+  keep(seconds, bcd(t.seconds), 0x80);
+  if (rate == 25 || rate == 50 || rate == 100) {
+    minutes = static_cast<u8>((bcd(t.minutes) & 0x7F) | move_bit(old_minutes, 6, 7));
+    keep(hours, bcd(t.hours), 0xC0);
+  } else {
+    keep(minutes, bcd(t.minutes), 0x80);
+    hours = static_cast<u8>((bcd(t.hours) & 0x3F) | move_bit(old_hours, 6, 7) | move_bit(old_hours, 7, 6));
+  }
+}
+
+// The user-data message that every such unit carries: a time code and six more elements, of which those with
+// times and dates of the original recording are blanked.
+bool restamp_metadata(std::span<u8> unit, const EncSettings& settings, const EncFrameContext& c) {
+  static constexpr u8 kHeader[] = {5,    0xFF, 497 - 255, 0xF7, 0x49, 0x3E, 0xB3, 0xD4,
+                                   0x00, 0x47, 0x96,      0x86, 0x86, 0xC9, 0x70, 0x7B,
+                                   0x64, 0x37, 0x2A,      'U',  'M',  'I',  'D'};
+  constexpr size_t kElement = 8, kElements = 7;
+  const std::span<u8> payload = unit.subspan(kStartCode + 1);
+  if (payload.size() < sizeof kHeader + kElement * kElements ||
+      std::memcmp(payload.data(), kHeader, sizeof kHeader))
+    return false;
+  u8* element = payload.data() + sizeof kHeader;
+  if (*element != 0x13) return true;
+  patch_timecode(element, settings, c);
+  for (size_t i = 1; i < kElements; ++i) {
+    u8* e = element + i * kElement;
+    if (*e == 0x14 || (*e >= 'b' && *e <= 'd')) std::memset(e, 0xFF, kElement - 1);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding, const PpsList& pps,
+                           PrecodedState& state) {
+  const EncFrameContext& c = *slot.context;
+  const EncSettings& settings = *coding.settings;
+  BitWriter& out = *slot.output_writer;
+  out.reset();
+  PrecodedUnit& unit = c.frame->precoded;
+  std::span<u8> rest(unit.data, unit.size);
+  const auto write_delimiter = [&] { write_aud_nal(*slot.header_writer, out, c.type, settings.AnnexB); };
+
+  const bool delimited =
+      is_start_code(rest) && nal_type(rest) == kNalAccessUnitDelimiter && rest.size() > kDelimiter;
+  if (!delimited) write_delimiter();
+  size_t next = delimited ? kDelimiter : 0;  // the unit behind the delimiter
+  if (!is_start_code(rest.subspan(next))) return false;
+
+  const bool with_headers = c.coding_number == 0 || repeats_parameter_sets(settings);
+  const bool has_headers = nal_type(rest.subspan(next)) == kNalSps;
+  if (with_headers && !has_headers) {
+    if (delimited) write_delimiter();
+    rest = rest.subspan(next);
+    next = 0;
+    write_parameter_sets(slot, coding, pps.record[0]);
+  } else if (!with_headers && has_headers) {
+    if (delimited) write_delimiter();
+    rest = rest.subspan(std::min(rest.size(), kHeaderBlock - (delimited ? 0 : kDelimiter)));
+    next = 0;
+  }
+
+  int slice = 0;
+  for (size_t at = next; at + kStartCode < rest.size(); ++at) {
+    const std::span<u8> nal = rest.subspan(at);
+    if (!is_start_code(nal)) continue;
+    switch (nal_type(nal)) {
+      case kNalIdrSlice:
+        restamp_slice(nal, c, *coding.sps, slice++, state);
+        break;
+      case kNalSei:
+        if (!restamp_metadata(nal, settings, c)) return false;
+        break;
+      case kNalAccessUnitDelimiter:
+        return false;
+      default:
+        break;
+    }
+    at += kStartCode;
+  }
+  u8* to = out.reserve(rest.size());
+  if (!to) return false;
+  std::memcpy(to, rest.data(), rest.size());
+  out.advance(rest.size());
+  return true;
 }
 
 }  // namespace h264

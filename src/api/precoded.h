@@ -1,14 +1,21 @@
-// Access units that the host coded itself.
+// Intra access units that the host coded itself and wants in this stream: their headers are made ours, their
+// time codes run on, and neighbouring IDR pictures get different ids.
 #pragma once
 
 #include "records/picture.h"
 #include "settings/coding_context.h"
-#include "syntax/headers/composer.h"
 
 namespace h264 {
 
-// Puts the unit into the slot's output writer, fitted into this stream.
-void restamp_precoded_unit(PictureEncodeSlot& slot, const EncFrameContext& context, CComposer& composer,
-                           const CodingContext& coding);
+// What one unit leaves for the next. Cleared when a picture of our own comes between.
+struct PrecodedState {
+  bool tenth_slice_seen = false;
+  u32 next_idr_pic_id = 0;
+};
+
+// Puts the frame's unit into the slot's output writer. False when it hasn't the layout of such a unit: the
+// output then holds no more than headers.
+bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding, const PpsList& pps,
+                           PrecodedState& state);
 
 }  // namespace h264

@@ -2,6 +2,7 @@
 #include "api/config_module.h"
 #include "settings/convert.h"
 #include "settings/exports.h"
+#include "settings/presets/preset.h"
 
 using namespace h264;
 
@@ -49,6 +50,7 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
 int32_t h264OutVideoGetParSets(void*, OutVideoSettings* settings, uint8_t* buffer, uint32_t* size) {
   if (!settings || !size) return 1;
   try {
+    settings->video_type = legacy_video_type_to_preset_id(settings->video_type);
     const PrinterTable printers = host_printers(nullptr, CExtAllacator());
     CVideoEncoderAVC encoder(printers);
     EncSettings record{};
