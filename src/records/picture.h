@@ -121,9 +121,10 @@ struct LookaheadEntry {
   i32 group_end = 0;
 };
 
-// Values of the clock timestamp that the SEI writer chose.
+// Values of the picture timing message that the SEI writer chose.
 struct TimingInfo {
   i32 counting_type = 0, n_frames = 0, seconds = 0, minutes = 0, hours = 0;
+  i32 pic_struct = 0;  // as written: of a field picture 1 or 2
 };
 
 // One picture in flight.

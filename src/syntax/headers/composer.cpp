@@ -3,20 +3,17 @@
 #include "settings/video_types.h"
 #include "syntax/bitstream/nal.h"
 #include "syntax/headers/parameter_sets.h"
+#include "syntax/sei/stream_kind.h"
 
 namespace h264 {
 namespace {
 
-// Formats whose headers fill areas of fixed size.
-constexpr bool is_p2_intra(i32 type) { return type == 18 || type == 19 || type == 82; }
-constexpr bool is_avc_intra_422(i32 type) { return type >= 104 && type <= 106; }
-constexpr bool is_rp2027_intra(i32 type) { return type == 33 || type == 34 || type == 72; }
-constexpr bool is_xavc_intra(i32 type) { return type >= 87 && type <= 95; }
-constexpr bool is_long_g(i32 type) { return type >= 78 && type <= 81; }
-
-constexpr i32 parameter_set_block(i32 type) { return is_p2_intra(type) || is_xavc_intra(type) ? 256 : 0; }
-constexpr i32 header_block(i32 type) {
-  return is_long_g(type) ? 2048 : is_rp2027_intra(type) || is_avc_intra_422(type) ? 512 : 0;
+// The headers of some formats fill blocks of fixed size: the parameter sets one each, or all of them one.
+constexpr i32 parameter_set_block(u32 kind) {
+  return kind & (kP2Intra | kXavcIntraCbg | kXavc4kIntraVbr) ? 256 : 0;
+}
+constexpr i32 header_block(u32 kind) {
+  return kind & kLongG ? 2048 : kind & (kRp2027Intra | kAvcIntra422) ? 512 : 0;
 }
 
 enum class Repeat { FirstPicture, IdrPictures, IPictures, Always };
@@ -38,10 +35,11 @@ bool is_due(Repeat repeat, const EncFrameContext& c) {
 
 }  // namespace
 
-int CComposer::Init(const CodingContext& coding, const PpsList& pps, CExtAllacator) {
+int CComposer::Init(const CodingContext& coding, const PpsList& pps, CExtAllacator allocator) {
   coding_ = &coding;
   pps_ = &pps;
-  return 0;
+  stream_kind_ = stream_kind(coding.settings->VideoType);
+  return sei_.Init(coding, allocator);
 }
 
 bool CComposer::SpsDue(const EncFrameContext& c) const {
@@ -68,7 +66,7 @@ void CComposer::WriteSpsUnits(PictureEncodeSlot& slot) {
   write_sps_nal(*slot.header_writer, out, *coding_->sps, s.AnnexB);
   write_sps_extension_nal(*slot.header_writer, out, *coding_->aux, s.AnnexB);
   slot.context->sps_written = 1;
-  pad_nal_to_size(out, 0, parameter_set_block(s.VideoType));
+  pad_nal_to_size(out, 0, parameter_set_block(stream_kind_));
 }
 
 void CComposer::WritePpsUnits(PictureEncodeSlot& slot) {
@@ -77,24 +75,33 @@ void CComposer::WritePpsUnits(PictureEncodeSlot& slot) {
   slot.context->pps_written = 1;
   slot.context->pps_offset = static_cast<i32>(out.bytes_written());
   for (const PpsRecord& pps : *pps_) write_pps_nal(*slot.header_writer, out, *coding_->sps, pps, s.AnnexB);
-  pad_nal_to_size(out, slot.context->pps_offset, parameter_set_block(s.VideoType));
-  pad_nal_to_size(out, 0, header_block(s.VideoType));
+  pad_nal_to_size(out, slot.context->pps_offset, parameter_set_block(stream_kind_));
+  pad_nal_to_size(out, 0, header_block(stream_kind_));
 }
 
 void CComposer::WriteAuHeaders(PictureEncodeSlot& slot) {
   if (slot.skip_headers) return;
   const EncSettings& s = *coding_->settings;
   EncFrameContext& c = *slot.context;
-  if (s.StreamType >= 2) {
-    if (s.WriteAUD) write_aud_nal(*slot.header_writer, *slot.output_writer, c.type, s.AnnexB);
+  BitWriter& out = *slot.output_writer;
+  const bool parameter_sets = s.StreamType >= 2;
+  const bool sei = s.StreamType == 1 || s.StreamType == 2;
+  c.sps_written = c.pps_written = 0;
+  c.sei_mask = 0;
+
+  if (parameter_sets) {
+    if (s.WriteAUD) write_aud_nal(*slot.header_writer, out, c.type, s.AnnexB);
     if (SpsDue(c)) WriteSpsUnits(slot);
-    if (PpsDue(c)) WritePpsUnits(slot);
-    constexpr i32 kShortFiller = 6;
-    if (is_p2_intra(s.VideoType) && c.sps_written && c.pps_written)
-      write_filler_nal(*slot.header_writer, *slot.output_writer, kShortFiller, s.AnnexB);
   }
+  if (sei && c.sps_written) sei_.WriteSequenceSei(slot);
+  if (parameter_sets && PpsDue(c)) WritePpsUnits(slot);
+  constexpr i32 kShortFiller = 6;
+  if (is(kP2Intra) && c.sps_written && c.pps_written)
+    write_filler_nal(*slot.header_writer, out, kShortFiller, s.AnnexB);
+  if (sei) sei_.WriteAuSei(slot);
+  flush_bits(out);
 }
 
-void CComposer::CommitDelivery(const EncFrameContext&) {}
+void CComposer::CommitDelivery(const EncFrameContext& context) { sei_.CommitDelivery(context); }
 
 }  // namespace h264

@@ -5,7 +5,7 @@
 #include "records/picture.h"
 #include "runtime/host.h"
 #include "settings/coding_context.h"
-#include "syntax/bitstream/bit_writer.h"
+#include "syntax/sei/sei_composer.h"
 
 namespace h264 {
 
@@ -22,6 +22,7 @@ class CComposer {
   void CommitDelivery(const EncFrameContext& context);
 
  private:
+  bool is(u32 kinds) const { return stream_kind_ & kinds; }
   bool SpsDue(const EncFrameContext& c) const;
   bool PpsDue(const EncFrameContext& c) const;
   void WriteSpsUnits(PictureEncodeSlot& slot);
@@ -29,6 +30,8 @@ class CComposer {
 
   const CodingContext* coding_ = nullptr;
   const PpsList* pps_ = nullptr;
+  u32 stream_kind_ = 0;
+  SeiComposer sei_;
 };
 
 }  // namespace h264

@@ -1,0 +1,177 @@
+#include "syntax/sei/sei_areas.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "h264outvideo/h264outvideo.h"
+#include "syntax/sei/payloads.h"
+#include "syntax/sei/stream_kind.h"
+#include "syntax/sei/timecode.h"
+
+namespace h264 {
+namespace {
+
+constexpr i32 kUuidSize = 16;
+constexpr u8 kAreaUuid[kUuidSize] = {0xf7, 0x49, 0x3e, 0xb3, 0xd4, 0x00, 0x47, 0x96,
+                                     0x86, 0x86, 0xc9, 0x70, 0x7b, 0x64, 0x37, 0x2a};
+constexpr i32 kSector = 512;    // units of some formats end on a multiple of this
+constexpr i32 kFrameBytes = 6;  // start code, header byte and stop bit of a unit
+
+u8 bcd(u32 value) { return static_cast<u8>(value / 10 << 4 | value % 10); }
+
+// Appends `count` bytes 0xFF for the caller to fill; null without memory.
+u8* append_blank(BitWriter& w, i32 count) {
+  flush_bits(w);
+  u8* at = w.reserve(count);
+  if (!at) return nullptr;
+  std::memset(at, 0xff, count);
+  w.advance(count);
+  return at;
+}
+
+u8 bit_rate_class(i32 video_type) {
+  constexpr u8 kClasses[4] = {50, 25, 12, 6};
+  return kClasses[video_type - 78];
+}
+
+// The time code packet: tag, two time codes of 8 bytes each, and what kind of stream this is.
+void fill_timecode(u8* at, u32 kind, const EncSettings& settings, const EncFrameContext& c) {
+  const FrameTimecodeRecord& given = c.frame->user_data.timecode;
+  std::memcpy(at, "UMID", 4);
+  if (given.time[0]) {
+    std::memcpy(at + 4, given.time, 8);
+  } else {
+    constexpr u8 kDropFrame = 0x40;
+    const TimeCode t = picture_timecode(settings, c.display_number);
+    at[4] = 0x13;
+    at[6] = bcd(t.frames) | (t.drop ? kDropFrame : 0);
+    at[7] = bcd(t.seconds);
+    at[9] = bcd(t.minutes);
+    at[10] = bcd(t.hours);
+  }
+  at[12] = 0x14;
+  if (given.binary[0]) std::memcpy(at + 12, given.binary, 8);
+  at[20] = 0x60;
+  if (kind == kLongG) at[23] = bit_rate_class(settings.VideoType);
+  at[25] = static_cast<u8>(settings.IntraFormatCode);
+  at[26] = kind == kAvcIntra422 ? 0x11 : 0x10;
+}
+
+void fill_vanc(u8* at, i32 size, const FrameTimecodeRecord& given) {
+  std::memcpy(at, "VANC", 4);
+  if (given.vanc) std::memcpy(at + 4, given.vanc, std::min(given.vanc_size, size - 4));
+}
+
+i32 round_up(i32 value, i32 unit) { return (value + unit - 1) / unit * unit; }
+
+// A record is of use when its identifier is whole.
+const UserDataRecord* next_usable(const UserDataRecord* r) {
+  while (r && (!r->data || r->size < u32{kUuidSize})) r = r->next;
+  return r;
+}
+
+void write_cut_record(SeiUnits& units, const UserDataRecord& r, i32 size, i32 blank) {
+  units.Write(kSeiUserDataUnregistered, [&](BitWriter& w) {
+    put_bytes(w, r.data, size);
+    if (blank > 0) append_blank(w, blank);
+  });
+}
+
+// payloadType, payloadSize and payload in the stream, emulation prevention included.
+i32 message_bytes(i32 payload_size, const u8* payload) {
+  return 1 + payload_size / 255 + 1 + payload_size + count_emulation_bytes(payload_size, payload);
+}
+
+// How much of a record a message of `room` bytes carries.
+i32 fitting_size(const UserDataRecord& r, i32 room) {
+  i32 size = r.size;
+  for (i32 excess; (excess = message_bytes(size, r.data) - room) > 0;) size -= (excess + 1) / 2;
+  return size;
+}
+
+// How many blank bytes behind a payload make its message `missing` bytes longer: payloadSize grows too.
+i32 blank_bytes(i32 payload_size, i32 missing) {
+  i32 count = missing;
+  while (count > 0 && count + (payload_size + count) / 255 - payload_size / 255 > missing) --count;
+  return count;
+}
+
+void write_separate_units(SeiUnits& units, i32 start, i32 capacity, bool in_sectors,
+                          const UserDataRecord* list) {
+  i32 left = capacity;
+  for (const UserDataRecord* r = next_usable(list); r && left > 0; r = next_usable(r->next)) {
+    const i32 whole = kFrameBytes + message_bytes(r->size, r->data);
+    const i32 unit = std::min(in_sectors ? round_up(whole, kSector) : whole, left);
+    const i32 size = fitting_size(*r, unit - kFrameBytes);
+    if (size < kUuidSize) return;
+    write_cut_record(units, *r, size, 0);
+    pad_nal_to_size(units.out(), start + capacity - left, unit);
+    left -= unit;
+  }
+}
+
+void write_common_unit(SeiUnits& units, i32 capacity, bool in_sectors, const UserDataRecord* list) {
+  i32 used = kFrameBytes;
+  const UserDataRecord* next;
+  for (const UserDataRecord* r = next_usable(list); r; r = next) {
+    next = next_usable(r->next);
+    const i32 size = fitting_size(*r, capacity - used);
+    if (size < kUuidSize) break;
+    used += message_bytes(size, r->data);
+    const bool cut = size < static_cast<i32>(r->size);
+    const i32 end = cut ? capacity : in_sectors && !next ? std::min(round_up(used, kSector), capacity) : used;
+    write_cut_record(units, *r, size, blank_bytes(size, end - used));
+    if (cut) break;
+  }
+  units.Close();
+}
+
+}  // namespace
+
+SeiAreas sei_areas(u32 kind, i32 luma_height, i32 chroma_format_idc) {
+  const bool small = luma_height == 720;
+  const SeiAreaRecord vanc = small ? SeiAreaRecord{4608, 2900} : SeiAreaRecord{8704, 5780};
+  const auto filled = [](i32 capacity) { return SeiAreaRecord{capacity, sei_payload_capacity(capacity)}; };
+  switch (kind) {
+    case kP2Intra:
+      return {filled(506), vanc};
+    case kLongG:
+    case kAvcIntra422:
+      return {filled(512), chroma_format_idc == 1 ? filled(512) : vanc};
+    case kRp2027Intra:
+    case kXavcIntraCbg: {
+      const i32 capacity = small ? 5120 : 9216;
+      return {{capacity, capacity - 6}, {}};
+    }
+    default:
+      return {};
+  }
+}
+
+void write_timecode_and_vanc(SeiUnits& units, const SeiAreas& areas, u32 kind, const EncSettings& settings,
+                             const EncFrameContext& c) {
+  const i32 start = static_cast<i32>(units.out().bytes_written());
+  const auto write = [&](i32 message_size, auto fill) {
+    units.Write(kSeiUserDataUnregistered, [&](BitWriter& w) {
+      put_bytes(w, kAreaUuid, kUuidSize);
+      if (u8* at = append_blank(w, message_size - kUuidSize)) fill(at);
+    });
+    units.Close();
+  };
+  write(areas.first.message_size, [&](u8* at) { fill_timecode(at, kind, settings, c); });
+  write(areas.second.message_size,
+        [&](u8* at) { fill_vanc(at, areas.second.message_size - kUuidSize, c.frame->user_data.timecode); });
+  pad_nal_to_size(units.out(), start, areas.first.capacity + areas.second.capacity);
+}
+
+void write_user_data_area(SeiUnits& units, const SeiAreaRecord& area, u32 kind, const UserDataRecord* list) {
+  const i32 start = area_start(static_cast<i32>(units.out().bytes_written()));
+  const bool in_sectors = kind == kRp2027Intra;
+  if (units.separate())
+    write_separate_units(units, start, area.capacity, in_sectors, list);
+  else
+    write_common_unit(units, area.capacity, in_sectors, list);
+  pad_nal_to_size(units.out(), start, area.capacity);
+}
+
+}  // namespace h264

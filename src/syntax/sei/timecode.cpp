@@ -1,0 +1,96 @@
+#include "syntax/sei/timecode.h"
+
+#include <algorithm>
+
+namespace h264 {
+namespace {
+
+constexpr double kDoubleRate = 50;
+
+void set_time_of_day(ClockTimestamp& t, u32 seconds) {
+  t.seconds = seconds % 60;
+  t.minutes = seconds / 60 % 60;
+  t.hours = seconds / 3600 % 24;
+}
+
+ClockTimestamp start_timestamp(u32 ticks, const VuiValues& vui, const EncSettings& settings) {
+  constexpr i32 kFullTimestamps = 2;
+  ClockTimestamp t;
+  t.full_timestamp_flag = settings.WriteTS == kFullTimestamps;
+  t.time_offset = ticks % 2 ? vui.num_units_in_tick : 0;  // of a second field
+  return t;
+}
+
+}  // namespace
+
+TimeCode frames_to_timecode(u32 count, double rate) {
+  if (rate >= kDoubleRate) count /= 2, rate /= 2;
+  const u32 per_second = std::max(1u, static_cast<u32>(rate + 0.5));
+  const u32 seconds = count / per_second;
+  return {0, seconds / 3600 % 24, seconds / 60 % 60, seconds % 60, count % per_second};
+}
+
+TimeCode frames_to_timecode_drop(u32 count, double rate) {
+  constexpr u32 kPerSecond = 30, kDropped = 2;
+  constexpr u32 kFullMinute = 60 * kPerSecond, kMinute = kFullMinute - kDropped;
+  constexpr u32 kTenMinutes = kFullMinute + 9 * kMinute;
+  if (rate >= kDoubleRate) count /= 2;
+  u32 minutes = count / kTenMinutes * 10;
+  u32 rest = count % kTenMinutes;
+  if (rest >= kFullMinute) {
+    minutes += 1 + (rest - kFullMinute) / kMinute;
+    rest = (rest - kFullMinute) % kMinute + kDropped;
+  }
+  return {1, minutes / 60 % 24, minutes % 60, rest / kPerSecond, rest % kPerSecond};
+}
+
+TimeCode picture_timecode(const EncSettings& s, i32 display_number) {
+  const u32 count = static_cast<u32>(std::max(0, s.PicNumOffset + display_number)) / 2;
+  const double rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
+  const bool drop = s.NonIntegerRate && ((rate > 29 && rate < 30) || (rate > 59 && rate < 60));
+  return drop ? frames_to_timecode_drop(count, rate) : frames_to_timecode(count, rate);
+}
+
+ClockTimestamp clock_timestamp(u32 ticks, const VuiValues& vui, const EncSettings& settings) {
+  ClockTimestamp t = start_timestamp(ticks, vui, settings);
+  t.ct_type = settings.InterlaceMode == 1 || settings.InterlaceMode == 2;
+  t.counting_type = 1;
+  const double field_rate = double(vui.time_scale) / vui.num_units_in_tick;
+  if (field_rate > 0.99) {
+    const u32 per_second = static_cast<u32>(field_rate + 0.5);
+    t.n_frames = ticks % per_second / 2;
+    set_time_of_day(t, ticks / per_second);
+  } else {
+    set_time_of_day(t, static_cast<u32>(ticks / field_rate + 0.5));
+  }
+  return t;
+}
+
+ClockTimestamp clock_timestamp_drop(u32 ticks, const VuiValues& vui, const EncSettings& settings) {
+  constexpr i32 kUnknownScan = 2, kDroppedNumbers = 4;
+  const u64 scale = vui.time_scale, units = vui.num_units_in_tick;
+  const u32 per_second = static_cast<u32>((scale + units - 1) / units / 2);
+  const u32 dropped = per_second / 15;  // numbers a minute
+  if (per_second <= scale / units / 2 || dropped < 1) return clock_timestamp(ticks, vui, settings);
+
+  ClockTimestamp t = start_timestamp(ticks, vui, settings);
+  t.ct_type = kUnknownScan;
+  t.counting_type = kDroppedNumbers;
+  const u32 full_minute = 60 * per_second, minute = full_minute - dropped;
+  const u32 ten_minutes = 600 * per_second - 9 * dropped;
+  const u32 tens = ticks / 2 / ten_minutes;
+  u32 rest = ticks / 2 % ten_minutes;
+  u32 minutes = 0;
+  if (rest >= full_minute) {
+    minutes = 1 + (rest - full_minute) / minute;
+    rest = (rest - full_minute) % minute + dropped;
+    t.cnt_dropped_flag = rest == dropped;
+  }
+  t.n_frames = rest % per_second;
+  t.seconds = rest / per_second;
+  t.minutes = minutes + 10 * tens % 60;
+  t.hours = tens / 6 % 24;
+  return t;
+}
+
+}  // namespace h264

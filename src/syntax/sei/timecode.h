@@ -1,0 +1,37 @@
+// Hours, minutes, seconds and frames of a picture: the clock timestamp of picture timing messages and the
+// time codes of user data.
+#pragma once
+
+#include "settings/enc_settings.h"
+#include "settings/stream_params.h"
+
+namespace h264 {
+
+struct TimeCode {
+  u32 drop = 0;  // 1: counted with dropped frame numbers
+  u32 hours = 0, minutes = 0, seconds = 0, frames = 0;
+};
+
+// `rate` is the frame rate. From 50 frames a second on, two frames share a number.
+TimeCode frames_to_timecode(u32 count, double rate);
+// SMPTE counting for 29.97 and 59.94 frames a second: two numbers are left out in each minute but the tenth.
+TimeCode frames_to_timecode_drop(u32 count, double rate);
+
+// The time code that the settings give to a picture. `display_number` counts fields.
+TimeCode picture_timecode(const EncSettings& settings, i32 display_number);
+
+// The clock timestamp of pic_timing() (clause D.1.3).
+struct ClockTimestamp {
+  i32 ct_type = 0;  // 0 progressive, 1 interlaced, 2 unknown
+  i32 counting_type = 0;
+  i32 full_timestamp_flag = 0;
+  i32 cnt_dropped_flag = 0;
+  i32 n_frames = 0, seconds = 0, minutes = 0, hours = 0;
+  i32 time_offset = 0;
+};
+
+// `ticks` counts fields. The second form leaves frame numbers out where the frame rate isn't a whole number.
+ClockTimestamp clock_timestamp(u32 ticks, const VuiValues& vui, const EncSettings& settings);
+ClockTimestamp clock_timestamp_drop(u32 ticks, const VuiValues& vui, const EncSettings& settings);
+
+}  // namespace h264
