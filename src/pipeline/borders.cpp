@@ -37,7 +37,8 @@ void pad_picture_borders(const DpbPicture& picture, bool deep) {
   const int field = picture.flags & kPicFrame ? 0 : 1;
   const auto pad = [&](void* origin, const PlaneGeometry& g, bool deep_plane) {
     const int p = g.padding;
-    pad_plane(origin, {g.aligned_width, g.aligned_height >> field, p, p, p, p}, g.stride << field, deep_plane);
+    pad_plane(origin, {g.aligned_width, g.aligned_height >> field, p, p, p, p}, g.stride << field,
+              deep_plane);
   };
   pad(picture.planes.origin[0], *picture.luma, deep);
   pad(picture.aux, *picture.luma, false);

@@ -19,8 +19,9 @@ bool allocate_slot(CodingSlot& slot, int index, const CodingContext& coding, con
   if (!slot.headers.allocate(kFirstHeaderBytes, allocator)) return false;
   if (!slot.output.allocate(size_t(mb_count) * 64 + 1024, allocator)) return false;
 
-  const std::vector<SliceSpan> spans = partition_picture(settings.SliceArgument, coding.mb_width(), coding.mb_height(),
-                                                         settings.InterlaceMode, settings.VideoType);
+  const std::vector<SliceSpan> spans =
+      partition_picture(settings.SliceArgument, coding.mb_width(), coding.mb_height(), settings.InterlaceMode,
+                        settings.VideoType);
   slot.slice_records = HostVector<SliceEncoder>(spans.size(), allocator);
   slot.slice_jobs = HostVector<HostPtr<SliceJob>>(allocator);
   for (size_t i = 0; i < spans.size(); ++i) {
@@ -72,17 +73,20 @@ void start_slice_encoding(CodingSlot& slot, int qp) {
     slice.qp = std::clamp(qp, 0, 51);
     slice.emergency = c.emergency;
   }
-  for (const auto& job : slot.slice_jobs) slot.slice_group->Fork(encode_slice_job, job.get(), reinterpret_cast<uintptr_t>(job->slice));
+  for (const auto& job : slot.slice_jobs)
+    slot.slice_group->Fork(encode_slice_job, job.get(), reinterpret_cast<uintptr_t>(job->slice));
 }
 
 void start_slice_writing(CodingSlot& slot) {
   slot.context->slices_written = 0;
-  for (const auto& job : slot.slice_jobs) slot.slice_group->Fork(write_slice_job, job.get(), reinterpret_cast<uintptr_t>(job->slice));
+  for (const auto& job : slot.slice_jobs)
+    slot.slice_group->Fork(write_slice_job, job.get(), reinterpret_cast<uintptr_t>(job->slice));
 }
 
 void finish_stage(CodingSlot& slot, PictureState stage) {
   PictureState expected = PictureState::Writing;
-  if (!slot.context->state.compare_exchange_strong(expected, stage)) slot.context->state = PictureState::Complete;
+  if (!slot.context->state.compare_exchange_strong(expected, stage))
+    slot.context->state = PictureState::Complete;
   if (slot.wakeup) slot.wakeup->release();
 }
 

@@ -69,7 +69,8 @@ bool CDPBQueue::MakeSet() {
     if (bytes && !set->planes[i].allocate(bytes, allocator_)) return false;
   }
   if (weighted && !set->weighted_luma.allocate(size_t(c.luma->buffer_size) * pel, allocator_)) return false;
-  if (c.aux->aux_format_idc >= 1 && !c.deep() && !set->aux.allocate(c.luma->buffer_size, allocator_)) return false;
+  if (c.aux->aux_format_idc >= 1 && !c.deep() && !set->aux.allocate(c.luma->buffer_size, allocator_))
+    return false;
   if (!set->motion.allocate(mb_count, allocator_)) return false;
 
   DpbPicture* entries[3] = {&set->frame, &set->top, &set->bottom};
@@ -81,7 +82,8 @@ bool CDPBQueue::MakeSet() {
     p.chroma = c.chroma;
     p.mb_map = c.mb_map;
     p.motion = set->motion.data() + (bottom ? mb_count / 2 : 0);
-    for (int i = 0; i < 3; ++i) p.planes.origin[i] = origin_of(set->planes[i], *geometry[i], interlaced, bottom, pel);
+    for (int i = 0; i < 3; ++i)
+      p.planes.origin[i] = origin_of(set->planes[i], *geometry[i], interlaced, bottom, pel);
     p.weighted_luma = origin_of(set->weighted_luma, *c.luma, interlaced, bottom, pel);
     p.aux = origin_of(set->aux, *c.luma, interlaced, bottom, 1);
     p.frame = entries[0];
@@ -156,7 +158,9 @@ void CDPBQueue::ApplyMmco(const DpbPicture& picture, const MarkingCommand* comma
     const int number = frame ? picture.frame_num - (commands->difference_of_pic_nums_minus1 + 1)
                              : 2 * picture.frame_num - commands->difference_of_pic_nums_minus1;
     const auto named = [&](const DpbPicture* reference) {
-      const DpbPicture& p = frame ? *reference : picture.flags & kPicTop ? *reference->top : *reference->bottom;
+      const DpbPicture& p = frame                     ? *reference
+                            : picture.flags & kPicTop ? *reference->top
+                                                      : *reference->bottom;
       return p.idr_number == picture.idr_number && (frame ? p.frame_num : 2 * p.frame_num) == number;
     };
     const auto found = std::find_if(references_.begin(), references_.end(), named);

@@ -96,8 +96,8 @@ CEncQueue::CEncQueue(CExtAllacator allocator)
 
 CEncQueue::~CEncQueue() = default;
 
-int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource* source, SharedThreadPool* pool,
-                    int slot_count) try {
+int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource* source,
+                    SharedThreadPool* pool, int slot_count) try {
   if (!source) return -2;
   const EncSettings& settings = *coding.settings;
   coding_ = &coding;
@@ -108,7 +108,8 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
   pool_ = pool;
   if (!pool) {
     const int threads = settings.NumThreads == 1 ? -2 : settings.NumThreads < 0 ? 1 : settings.NumThreads;
-    own_pool_ = make_host<SharedThreadPool>(allocator_, allocator_, threads, query_cpu_info().logical_processors);
+    own_pool_ =
+        make_host<SharedThreadPool>(allocator_, allocator_, threads, query_cpu_info().logical_processors);
     pool_ = own_pool_.get();
     if (pool_->TakeStatus() != 0) return -1;
   }
@@ -130,7 +131,8 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
   }
   for (int i = 0; i < slot_count; ++i) {
     slots_.push_back(make_host<CodingSlot>(allocator_));
-    if (const int result = init_coding_slot(*slots_.back(), i, coding, *quant_, *pool_, allocator_)) return result;
+    if (const int result = init_coding_slot(*slots_.back(), i, coding, *quant_, *pool_, allocator_))
+      return result;
   }
   return 0;
 } catch (const std::bad_alloc&) {
@@ -162,14 +164,15 @@ bool CEncQueue::FetchFromInput(bool may_block) {
   if (!frame) return false;
 
   const FrameInfo& info = frame->info;
-  const u32 idr = info.idr ? kPicIdr : 0;
+  const u32 idr = info.idr ? u32{kPicIdr} : 0;
   if (!frame->picture.field_pair) {
     PrepareNext(*frame, kPicFrame | idr, info.decision, following_);
   } else {
     const EncSettings& settings = *coding_->settings;
     const u32 first = settings.TopFieldFirst ? u32{kPicTop} : u32{kPicBottom};
     PrepareNext(*frame, first | kPicFirstField | idr, info.decision, following_);
-    const i32 second_type = info.decision == kPictureI && settings.MaxIntraPeriod != 1 ? i32{kPictureP} : info.decision;
+    const i32 second_type =
+        info.decision == kPictureI && settings.MaxIntraPeriod != 1 ? i32{kPictureP} : info.decision;
     PrepareNext(*frame, first ^ (kPicTop | kPicBottom), second_type, following_);
   }
   ++fetched_frames_;

@@ -15,8 +15,8 @@ class CEncQueue {
   explicit CEncQueue(CExtAllacator allocator);
   ~CEncQueue();
 
-  // `pool` may be null: then the queue makes its own. Returns 0, -2 without a source, 2 without memory, -1 when
-  // the pool's workers can't run where they should.
+  // `pool` may be null: then the queue makes its own. Returns 0, -2 without a source, 2 without memory, -1
+  // when the pool's workers can't run where they should.
   int Init(const CodingContext& coding, const PpsList& pps, FrameSource* source, SharedThreadPool* pool,
            int slot_count);
 

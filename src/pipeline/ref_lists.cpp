@@ -184,8 +184,9 @@ void setup_b_field(ListSetup& s) {
   if (s.c.settings.IsolatedGops && s.wanted[0].count > 0) {
     const DpbPicture* farthest = s.wanted[0].entry[s.wanted[0].count - 1];
     s.modify[0] = limit_to_group(s.wanted[0], s.size[0], s.c.poc);
-    s.size[1] = static_cast<int>(std::find(s.wanted[1].begin(), s.wanted[1].end(), farthest) -
-                                 s.wanted[1].begin()) + 1;
+    s.size[1] =
+        static_cast<int>(std::find(s.wanted[1].begin(), s.wanted[1].end(), farthest) - s.wanted[1].begin()) +
+        1;
   }
 }
 

@@ -254,7 +254,8 @@ bool init_slice_job(SliceJob& job, SliceEncoder& slice, const SliceSpan& span, c
   slice.cabac = &job.cabac;
   slice.levels = job.levels.data();
   job.context_ready = HostVector<u8>(job.threads, allocator);
-  return coding.deep() ? make_contexts<u16>(job, coding, allocator) : make_contexts<u8>(job, coding, allocator);
+  return coding.deep() ? make_contexts<u16>(job, coding, allocator)
+                       : make_contexts<u8>(job, coding, allocator);
 }
 
 void run_mb_rows(SliceJob& job) {

@@ -10,8 +10,16 @@ namespace {
 // The formats whose slices have equal macroblock counts and may begin inside a row.
 bool has_equal_slices(int video_type) {
   switch (video_type) {
-    case 18: case 19: case 33: case 34: case 72: case 82: case 106: return true;
-    default: return false;
+    case 18:
+    case 19:
+    case 33:
+    case 34:
+    case 72:
+    case 82:
+    case 106:
+      return true;
+    default:
+      return false;
   }
 }
 
@@ -35,7 +43,8 @@ std::vector<int> slice_heights(int slices, int rows, int video_type) {
 
 }  // namespace
 
-std::vector<SliceSpan> partition_picture(int slices, int width, int height, int interlace_mode, int video_type) {
+std::vector<SliceSpan> partition_picture(int slices, int width, int height, int interlace_mode,
+                                         int video_type) {
   // Everything counts pairs in MBAFF frames until the addresses are made.
   const int mbaff = interlace_mode == 2;
   const int rows = interlace_mode ? height / 2 : height;

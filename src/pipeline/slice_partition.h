@@ -17,6 +17,7 @@ struct SliceSpan {
 
 // interlace_mode as in the settings: 0 frames, 1 field pictures, 2 MBAFF. Width and height are those of the
 // frame in macroblocks. A picture has no more slices than rows.
-std::vector<SliceSpan> partition_picture(int slices, int width, int height, int interlace_mode, int video_type);
+std::vector<SliceSpan> partition_picture(int slices, int width, int height, int interlace_mode,
+                                         int video_type);
 
 }  // namespace h264

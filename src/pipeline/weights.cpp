@@ -14,7 +14,8 @@ PlaneStatistics plane_mean_and_deviation(const Pel* plane, const PlaneGeometry& 
   const i64 line = i64{g.stride} << field;
   const auto mean_distance = [&](int value) {
     u64 sum = 0;
-    for (int y = 0; y < rows; ++y) sum += kernels.row_sad_value(plane + y * step * line, value, g.aligned_width);
+    for (int y = 0; y < rows; ++y)
+      sum += kernels.row_sad_value(plane + y * step * line, value, g.aligned_width);
     return static_cast<i32>((sum + count / 2) / count);
   };
   const i32 mean = mean_distance(0);
@@ -41,8 +42,7 @@ PlaneStatistics measure(const SamplePlanes& planes, int plane, int field, const 
 // The look-ahead has measured 8-bit luma already.
 PlaneStatistics source_luma(EncFrameContext& c, const CodingContext& coding) {
   SourcePicture* source = c.frame ? &c.frame->picture : nullptr;
-  if (source && !coding.deep() && source->luma_mean >= 0)
-    return {source->luma_mean, source->luma_deviation};
+  if (source && !coding.deep() && source->luma_mean >= 0) return {source->luma_mean, source->luma_deviation};
   const PlaneStatistics s = measure(c.source, 0, c.is_field(), coding);
   if (source && !coding.deep()) source->luma_mean = s.mean, source->luma_deviation = s.deviation;
   return s;
@@ -54,7 +54,8 @@ struct Weight {
 
 // 32 is a weight of 1. Two weights of a bi-predicted block may add up to 128 at most (clause 7.4.3.2).
 Weight luma_weight(PlaneStatistics now, PlaneStatistics reference, bool b_slice, int extra_bits) {
-  const i32 w = reference.deviation ? (reference.deviation / 2 + 32 * now.deviation) / reference.deviation : 32;
+  const i32 w =
+      reference.deviation ? (reference.deviation / 2 + 32 * now.deviation) / reference.deviation : 32;
   const i32 weight = std::clamp(w, -64, b_slice ? 64 : 127);
   const i32 distance = 32 * now.mean - reference.mean * weight;
   const i32 offset = (std::abs(distance) + 16) >> (5 + extra_bits);
@@ -64,7 +65,8 @@ Weight luma_weight(PlaneStatistics now, PlaneStatistics reference, bool b_slice,
 i32 chroma_offset(PlaneStatistics now, i32 reference_mean, int extra_bits) {
   const i32 difference = now.mean - reference_mean;
   // A colour cast that the samples scatter round isn't worth an offset.
-  if (extra_bits == 0) return std::abs(now.mean - 128) > now.deviation ? std::clamp(difference, -128, 127) : 0;
+  if (extra_bits == 0)
+    return std::abs(now.mean - 128) > now.deviation ? std::clamp(difference, -128, 127) : 0;
   const i32 offset = (std::abs(difference) + (1 << extra_bits >> 1)) >> extra_bits;
   return std::clamp(difference < 0 ? -offset : offset, -128, 127) * (1 << extra_bits);
 }

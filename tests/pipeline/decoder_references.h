@@ -76,7 +76,8 @@ class DecoderReferences {
       frame->picture = picture;
       if (reference) frames_.push_back(*frame);
     }
-    if (static_cast<int>(frames_.size()) > std::max(h.sps->max_num_ref_frames, 1)) error = "too many references";
+    if (static_cast<int>(frames_.size()) > std::max(h.sps->max_num_ref_frames, 1))
+      error = "too many references";
     open_pair_ = h.field_pic_flag && !second_;
     open_parity_ = parity;
     if (reference) last_number_ = h.frame_num;
@@ -143,7 +144,8 @@ class DecoderReferences {
     std::vector<const Frame*> past, future;
     for (const Frame* f : all) (order_count(*f) <= poc_ ? past : future).push_back(f);
     std::sort(past.begin(), past.end(), [](auto* a, auto* b) { return order_count(*a) > order_count(*b); });
-    std::sort(future.begin(), future.end(), [](auto* a, auto* b) { return order_count(*a) < order_count(*b); });
+    std::sort(future.begin(), future.end(),
+              [](auto* a, auto* b) { return order_count(*a) < order_count(*b); });
     std::vector<const Frame*> l0 = past, l1 = future;
     l0.insert(l0.end(), future.begin(), future.end());
     l1.insert(l1.end(), past.begin(), past.end());

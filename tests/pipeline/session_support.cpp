@@ -44,11 +44,13 @@ struct FullCoding : TestCoding {
       coding.tq8 = &kernel_table_tq<u8>(SimdTier::Portable, depth);
     }
     for (int q = 0; q < 52; ++q)
-      coding.rd_lambda[q] = static_cast<int>(std::pow(2.0, std::max(q - 12, 0) / 3.0) * (depth == 8 ? 11 : 110));
+      coding.rd_lambda[q] =
+          static_cast<int>(std::pow(2.0, std::max(q - 12, 0) / 3.0) * (depth == 8 ? 11 : 110));
     constexpr int kLevels = 1 << 16;
     level_cost.assign(2 * kLevels, 3);
     for (int v = 1; v < kLevels; ++v)
-      level_cost[kLevels + v] = level_cost[kLevels - v] = static_cast<u8>(4 * std::bit_width(unsigned(v)) + 3);
+      level_cost[kLevels + v] = level_cost[kLevels - v] =
+          static_cast<u8>(4 * std::bit_width(unsigned(v)) + 3);
     coding.level_cost = level_cost.data() + kLevels;
     for (auto& thresholds : coding.denoise_threshold) build_denoise_thresholds(thresholds, 0, depth);
     init_me_tables(coding.mv_cost, params.luma, 8191, s.SearchMode, coding.alloc);
@@ -195,7 +197,8 @@ SessionResult run_session(const SessionCase& c) {
     slot.slice_group->Join();
     slot.filter_group->Join();
     if (context->state != PictureState::Complete) result.error = "picture not complete";
-    for (int i = 0; i < slot.slice_count; ++i) write_nal_unit(*slot.slices[i].writer, out, slot.slices[i].nal);
+    for (int i = 0; i < slot.slice_count; ++i)
+      write_nal_unit(*slot.slices[i].writer, out, slot.slices[i].nal);
 
     dpb.StorePicture(*slot.picture, context->marking);
     if (!(context->flags & kPicFirstField)) {

@@ -13,7 +13,8 @@ namespace h264 {
 
 struct SessionCase {
   const char* name = "";
-  const char* types = "IPPP";  // I (an IDR picture), K (another key frame), P, R (a reference B) and B, in coding order
+  const char* types =
+      "IPPP";  // I (an IDR picture), K (another key frame), P, R (a reference B) and B, in coding order
   void (*tune)(EncSettings&) = nullptr;
   int width = 96, height = 96;
   int qp = 30;

@@ -48,7 +48,8 @@ void check_weights(const WeightCase& c) {
   context.flags = kPicFrame | kPicReference | kPicIdr;
   DpbPicture* reference = dpb.AcquirePicture(context.flags);
   dpb.SetupReferences(*reference, context);
-  for (int plane = 0; plane < 3; ++plane) draw<Pel>(*reference, plane, c.reference.mean, c.reference.deviation);
+  for (int plane = 0; plane < 3; ++plane)
+    draw<Pel>(*reference, plane, c.reference.mean, c.reference.deviation);
   dpb.StorePicture(*reference, context.marking);
 
   context.type = c.type;
