@@ -943,7 +943,7 @@ constexpr InitPair kInitInter[kStandardContexts] = {
     {39, -7},
     {41, -2},
     {45, 3},
-    {49, 10},
+    {49, 9},
     {45, 27},
     {36, 59},
     // 426..435: coeff_abs_level_minus1
