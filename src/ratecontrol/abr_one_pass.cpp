@@ -99,7 +99,7 @@ double ABR_RC::BalanceBits() const {
 }
 
 double ABR_RC::ModelScale(double complexity) const {
-  return std::pow(std::max(complexity, 10.0), 0.6) / rate_factor_;
+  return std::pow(std::max(complexity, 10.0), 0.6) * correction_ / rate_factor_;
 }
 
 double ABR_RC::BPictureScale() {

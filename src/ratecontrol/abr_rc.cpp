@@ -147,7 +147,7 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   RateControl::EndPicture(c, access_unit_bits, final);
   const int t = record_.type;
   record_.qp = mean_mb_qp();
-  scale_ = last_scale_[t] = qp_to_scale(t, record_.qp);
+  scale_ = last_scale_[t] = qp_to_scale(kPictureP, record_.qp);
   if (final && writer_) {
     RcPictureRecord written = record_;
     // Skips say nothing of the picture: the second pass shall not take it for a cheap one.
@@ -178,6 +178,10 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   complexity_sum_ +=
       (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
   rate_factor_ = (model_target_bits_ + 1) / (complexity_sum_ + 1);
+  // The shares of I and B pictures and the pull towards the I pictures' scale leave the model off by a constant
+  // factor, more than the overspend correction may make good: learn it.
+  if (record_.qp > settings().QuantMin && record_.qp < settings().QuantMax)
+    correction_ = std::clamp(correction_ * (1 + 0.004 * std::clamp(Overspend() / BalanceBits(), -1.0, 1.0)), 0.5, 3.0);
 
   if (t < kPictureB) {
     i32& n = bits_per_scale_count_[t];

@@ -95,6 +95,7 @@ class ABR_RC final : public RateControl {
   double i_memo_ = 0, p_memo_ = 0;  // of the last I and P picture, for B pictures
   double complexity_sum_ = 0;       // bits x scale / complexity^0.6
   double rate_factor_ = 1;
+  double correction_ = 1;  // of the model's scales, learned from what was spent
   double smoothed_complexity_ = 0, smoothed_weight_ = 0;
   double smoothed_p_qp_ = 0;
   i32 smoothed_p_count_ = 0;

@@ -25,9 +25,15 @@ HostPtr<RateControl> make_strategy(RateMode mode, CExtAllacator allocator) {
   switch (mode) {
     case RateMode::ConstantQp:
       return make_host<ConstQ_RC>(allocator);
-    default:
-      return nullptr;
+    case RateMode::Vbr:
+    case RateMode::Cbr:
+      return make_host<ABR_RC>(allocator);
+    case RateMode::TargetQuality:
+      return make_host<TQM_RC>(allocator);
+    case RateMode::Intra:
+      return make_host<Intra_RC>(allocator);
   }
+  return nullptr;
 }
 
 }  // namespace
