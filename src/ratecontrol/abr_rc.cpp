@@ -178,10 +178,11 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   complexity_sum_ +=
       (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
   rate_factor_ = (model_target_bits_ + 1) / (complexity_sum_ + 1);
-  // The shares of I and B pictures and the pull towards the I pictures' scale leave the model off by a constant
-  // factor, more than the overspend correction may make good: learn it.
+  // The shares of I and B pictures and the pull towards the I pictures' scale leave the model off by a
+  // constant factor, more than the overspend correction may make good: learn it.
   if (record_.qp > settings().QuantMin && record_.qp < settings().QuantMax)
-    correction_ = std::clamp(correction_ * (1 + 0.004 * std::clamp(Overspend() / BalanceBits(), -1.0, 1.0)), 0.5, 3.0);
+    correction_ =
+        std::clamp(correction_ * (1 + 0.004 * std::clamp(Overspend() / BalanceBits(), -1.0, 1.0)), 0.5, 3.0);
 
   if (t < kPictureB) {
     i32& n = bits_per_scale_count_[t];

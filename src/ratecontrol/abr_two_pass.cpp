@@ -13,7 +13,9 @@ double ABR_RC::TwoPassScale() {
   const double rate = std::max(1.0, double(hrd_.GetAverageBitRate()));
   const double balance = hrd_.IsEnabled() ? std::min(double(hrd_.GetCpbSize()), 1.5 * rate) : 3 * rate;
 
-  const double deviation = spent_bits_ - p.bits_before;
+  // At a constant bit rate what went into filler is gone: there the buffer's level tells.
+  const double deviation =
+      hrd_.IsEnabled() && hrd_.IsCbr() ? p.level_before - hrd_.GetFullness() : spent_bits_ - p.bits_before;
   double gain = 10;
   if (t == kPictureI && deviation > 0) {
     // A key picture pays only its share: the pictures up to the next one pay the rest.

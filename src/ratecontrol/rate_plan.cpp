@@ -24,7 +24,12 @@ class Planner {
 
   void Run() {
     WeighPictures();
-    FindScales();
+    ChooseRelativeScales();
+    if (hrd_.IsEnabled() && hrd_.IsCbr())
+      MeetConstantRate();
+    else
+      MeetAverageRate();
+    AddUp();
   }
 
  private:
@@ -75,48 +80,77 @@ class Planner {
     return gain * (end - i - 1) / terms;
   }
 
-  // The whole has the size that the average rate allows: found by halving the range of a common factor.
-  void FindScales() {
+  // Scales among each other; a common factor then makes the size right. The more builds on a picture, the
+  // finer it is coded.
+  void ChooseRelativeScales() {
+    const bool steady = hrd_.IsEnabled() && hrd_.IsCbr();
+    double anchor = 1;
+    for (PlannedPicture& p : pictures_) {
+      const double scale = std::pow(std::max(p.coming_bits, 10.0), 0.2);
+      if (p.record.type >= kPictureB) {
+        const double grain = std::clamp(p.record.b_weight / 100.0, 0.0, 1.0);
+        p.relative_scale = anchor * (grain + (1 - grain) * kTypeFactor[p.record.type] / kPFactor);
+      } else if (p.record.type == kPictureI) {
+        p.relative_scale = scale / std::clamp(p.importance, kPFactor / kTypeFactor[kPictureI], 2.0);
+        anchor = scale;
+      } else {
+        p.relative_scale = anchor = scale / std::clamp(p.importance, steady ? 0.9 : 0.6, steady ? 1.1 : 1.75);
+      }
+    }
+  }
+
+  // The whole has the size that the average rate allows: found by halving the range of the common factor.
+  void MeetAverageRate() {
     double duration = 0;
     for (const PlannedPicture& p : pictures_) duration += p.record.duration;
     const double target = duration / hrd_.GetTickRate() * std::max<i64>(hrd_.GetAverageBitRate(), 1);
     double low = -24, high = 24;  // powers of two
     for (int round = 0; round < 40; ++round) {
-      const double middle = (low + high) / 2;
-      const double ratio = Spread(std::exp2(middle)) / target;
-      if (std::fabs(1 - ratio) < 0.001) break;
-      (ratio > 1 ? low : high) = middle;
-    }
-    double before = 0;
-    for (PlannedPicture& p : pictures_) {
-      p.bits_before = before;
-      before += p.bits;
+      const double middle = (low + high) / 2, factor = std::exp2(middle);
+      for (PlannedPicture& p : pictures_) SetScale(p, p.relative_scale * factor);
+      if (hrd_.IsEnabled()) KeepFromRunningDry();
+      double sum = 0;
+      for (const PlannedPicture& p : pictures_) sum += p.bits;
+      if (std::fabs(1 - sum / target) < 0.001) break;
+      (sum > target ? low : high) = middle;
     }
   }
 
-  // Gives every picture its scale and returns the sum of their bits.
-  double Spread(double factor) {
-    const bool steady = hrd_.IsEnabled() && hrd_.IsCbr();
-    double anchor = factor;
-    for (PlannedPicture& p : pictures_) {
-      if (p.record.type >= kPictureB) {
-        const double grain = std::clamp(p.record.b_weight / 100.0, 0.0, 1.0);
-        SetScale(p, anchor * (grain + (1 - grain) * kTypeFactor[p.record.type] / kPFactor));
-        continue;
+  // At a constant bit rate the buffer alone evens out the sizes. Each picture has the factor that brings the
+  // buffer to its target over the pictures that it can hold.
+  void MeetConstantRate() {
+    constexpr int kFactors = 49;  // in steps of two QPs
+    const auto factor = [](double k) { return std::exp2((k - 32) / 3); };
+    const double size = double(hrd_.GetCpbSize()), rate = hrd_.GetBitRate() / hrd_.GetTickRate();
+    const double wanted_level = std::max(0.6 * size, double(hrd_.GetTargetFullness()));
+    const double window = std::max(1.5 * size, double(hrd_.GetBitRate())) / rate;  // ticks
+    double sums[kFactors] = {};
+    const auto add = [&](const PlannedPicture& p, double sign) {
+      for (int k = 0; k < kFactors; ++k)
+        sums[k] += sign * p.BitsAt(std::clamp(p.relative_scale * factor(k), min_scale_, max_scale_));
+    };
+
+    double level = double(hrd_.GetFullness()), ticks = 0;  // before the picture's removal
+    size_t end = 0;
+    for (size_t i = 0; i < pictures_.size(); ++i) {
+      for (; end < pictures_.size() && (ticks < window || end == i); ++end) {
+        add(pictures_[end], 1);
+        ticks += pictures_[end].record.duration;
       }
-      const double scale = factor * std::pow(std::max(p.coming_bits, 10.0), 0.2);
-      if (p.record.type == kPictureI) {
-        SetScale(p, scale / std::clamp(p.importance, kPFactor / kTypeFactor[kPictureI], 2.0));
-        anchor = scale;
-      } else {
-        anchor = scale / std::clamp(p.importance, steady ? 0.9 : 0.6, steady ? 1.1 : 1.75);
-        SetScale(p, anchor);
-      }
+      const double wanted = std::max(ticks * rate + level - wanted_level, 0.0);
+      int k = 0;
+      while (k < kFactors - 1 && sums[k + 1] > wanted) ++k;
+      double between = 0;
+      if (k < kFactors - 1 && sums[k] > wanted)
+        between = (sums[k] - wanted) / std::max(sums[k] - sums[k + 1], 1.0);
+
+      PlannedPicture& p = pictures_[i];
+      add(p, -1);
+      ticks -= p.record.duration;
+      SetScale(p, p.relative_scale * factor(k + between));
+      level = std::min(level - p.bits + p.record.duration * rate, size);
     }
-    if (hrd_.IsEnabled()) FitToBuffer();
-    double sum = 0;
-    for (const PlannedPicture& p : pictures_) sum += p.bits;
-    return sum;
+    KeepFromRunningDry();
   }
 
   void SetScale(PlannedPicture& p, double scale) const {
@@ -125,38 +159,52 @@ class Planner {
   }
 
   // Where the buffer would run dry, all pictures since it was last full become smaller.
-  void FitToBuffer() {
+  void KeepFromRunningDry() {
     const double size = double(hrd_.GetCpbSize()), rate = hrd_.GetBitRate() / hrd_.GetTickRate();
-    const double full = 0.95 * size, start_level = double(hrd_.GetFullness());
     size_t steps = 8 * pictures_.size();  // a film must be planned in seconds
+    double level = double(hrd_.GetFullness()), start_level = level, bits = 0;  // before the picture's removal
     size_t start = 0;
-    double level = start_level, level_at_start = start_level, bits = 0;
     for (size_t i = 0; i < pictures_.size(); ++i) {
-      if (level >= full) {
+      if (level >= 0.95 * size) {
         start = i;
-        level_at_start = level;
+        start_level = level;
         bits = 0;
       }
       bits += pictures_[i].bits;
       level -= pictures_[i].bits;
       const double missing = LeastLevel(i, size) - level;
-      if (missing > 0 && bits > missing && steps > i - start + 1) {
-        steps -= i - start + 1;
-        const double factor = std::min(1.02 * bits / (bits - missing), 2.0);
-        bool changed = false;
-        for (size_t j = start; j <= i; ++j) {
-          changed = changed || pictures_[j].scale < max_scale_;
-          SetScale(pictures_[j], pictures_[j].scale * factor);
-        }
-        if (changed) {
+      const size_t length = i - start + 1;
+      if (missing > 0.005 * size && bits > missing && steps > length) {
+        steps -= length;
+        if (Rescale(start, i, std::min(bits / (bits - missing), 2.0))) {
           i = start - 1;  // again from there
-          level = level_at_start;
+          level = start_level;
           bits = 0;
-          start = i + 1;
           continue;
         }
       }
       level = std::min(level + pictures_[i].record.duration * rate, size);
+    }
+  }
+
+  bool Rescale(size_t first, size_t last, double factor) {
+    bool changed = false;
+    for (size_t i = first; i <= last; ++i) {
+      const double before = pictures_[i].scale;
+      SetScale(pictures_[i], before * factor);
+      changed = changed || pictures_[i].scale != before;
+    }
+    return changed;
+  }
+
+  void AddUp() {
+    double before = 0, level = double(hrd_.GetFullness()), arriving = 0;
+    for (PlannedPicture& p : pictures_) {
+      p.bits_before = before;
+      p.level_before = level;
+      before += p.bits;
+      level = std::min(level + arriving, double(hrd_.GetCpbSize())) - p.bits;
+      arriving = p.record.duration * hrd_.GetBitRate() / hrd_.GetTickRate();
     }
   }
 

@@ -14,10 +14,12 @@ struct PlannedPicture {
   RcPictureRecord record;
   double first_scale = 1;  // of the first pass
   double scale = 1;
-  double bits = 0;         // expected at `scale`
-  double bits_before = 0;  // sum over the pictures before
-  double coming_bits = 0;  // at scale 1: mean of the pictures that build on this one
+  double bits = 0;          // expected at `scale`
+  double bits_before = 0;   // sum over the pictures before
+  double level_before = 0;  // of the buffer, after the removal before this one
+  double coming_bits = 0;   // at scale 1: mean of the pictures that build on this one
   double importance = 1;
+  double relative_scale = 1;
 
   double BitsAt(double at_scale) const;
 };
