@@ -1,0 +1,75 @@
+// A small host: codes generated clips through the exported functions and keeps all that arrives.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "h264outvideo/h264outvideo.h"
+
+namespace test_host {
+
+using Bytes = std::vector<uint8_t>;
+
+// A moving picture: shapes and texture over a gradient, different in every frame.
+struct Clip {
+  int width = 128, height = 96;
+  int depth = 8;
+  bool wide_chroma = false;  // 4:2:2
+  bool fades = false;        // to black and back
+  double rate = 25;
+
+  Bytes frame(int number) const;
+  uint32_t fourcc() const;
+  int stride() const { return width * (depth > 8 ? 2 : 1); }
+};
+
+using Fields = std::vector<std::pair<const char*, double>>;
+
+// Defaults of a preset for the clip at constant quantiser, without buffering, with changes. Fails the test
+// when the check corrects or refuses them: it would prove something else.
+OutVideoSettings make_settings(int preset, const Clip& clip, const Fields& changes);
+void set_field(OutVideoSettings& settings, const char* name, double value);
+// The names of the fields that differ.
+std::string changed_fields(const OutVideoSettings& a, const OutVideoSettings& b);
+
+struct AuxRecord {
+  uint32_t id;
+  Bytes data;
+};
+struct Unit {
+  std::vector<AuxRecord> records;
+  Bytes bytes;
+  const AuxRecord* find(uint32_t id) const;
+  AuxTimestampInfo timestamps() const;
+};
+
+// The stream as it arrives.
+class Sink : public OutputStream {
+ public:
+  Sink();
+  Bytes stream;
+  std::vector<Unit> units;  // each ends with its time stamps
+  int accept_bytes = -1;    // refuses buffers after so many bytes; -1: takes all
+
+ private:
+  static Sink* self(OutputStream* s) { return static_cast<Sink*>(s); }
+  Unit open_;
+  Bytes buffer_;
+};
+
+struct Result {
+  Bytes stream;
+  Bytes recon;  // in display order
+  std::vector<Unit> units;
+  std::vector<std::string> errors;  // that the library printed
+};
+
+// A session from start to end. The reconstruction costs time: leave it out where nobody looks.
+Result encode(const OutVideoSettings& settings, const Clip& clip, int frames, bool with_recon = true);
+
+// Errors go to a list that belongs to the calling thread's last `encode` or `collect_messages`.
+HostResourceCallback resources();
+std::vector<std::string> take_messages();
+
+}  // namespace test_host

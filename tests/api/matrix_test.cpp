@@ -1,0 +1,206 @@
+// Every kind of stream against the referee: what the decoder shows is what the encoder reconstructed.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "api/host_support.h"
+#include "referee/referee.h"
+#include "referee/stream_reader.h"
+
+namespace {
+
+using referee::AccessUnit;
+using test_host::Clip;
+
+enum Structure { kFrames = 0, kFieldPictures = 1, kMbaff = 2 };
+
+struct Row {
+  const char* name;
+  int preset;
+  Structure structure;
+  Clip clip;
+  int frames;
+  test_host::Fields fields;
+  // What the stream must show beyond its profile, size and structure; null: nothing more.
+  bool (*expect)(const std::vector<AccessUnit>&) = nullptr;
+};
+
+constexpr int kBaseline = 0, kMain = 2, kHigh = 5, kHigh10 = 6, kHigh422 = 7;
+
+bool any_slice(const std::vector<AccessUnit>& units, bool (*holds)(const referee::SliceHeader&)) {
+  return std::any_of(units.begin(), units.end(), [&](const AccessUnit& u) {
+    return std::any_of(u.slices.begin(), u.slices.end(), holds);
+  });
+}
+bool has_b(const std::vector<AccessUnit>& u) {
+  return any_slice(u, [](const auto& s) { return s.kind() == referee::kSliceKindB; });
+}
+bool has_reference_b(const std::vector<AccessUnit>& u) {
+  return any_slice(u, [](const auto& s) { return s.kind() == referee::kSliceKindB && s.nal_ref_idc; });
+}
+template <size_t N>
+bool has_references(const std::vector<AccessUnit>& u) {
+  return any_slice(u, [](const auto& s) { return s.num_ref_idx_active[0] >= int(N); });
+}
+template <size_t N>
+bool has_slices(const std::vector<AccessUnit>& u) {
+  return std::all_of(u.begin(), u.end(), [](const AccessUnit& a) { return a.slices.size() == N; });
+}
+bool has_weights(const std::vector<AccessUnit>& u) {
+  return any_slice(u, [](const auto& s) {
+    for (const auto& list : s.weights)
+      for (const auto& w : list)
+        if (w[0].flag) return true;
+    return false;
+  });
+}
+bool cavlc(const std::vector<AccessUnit>& u) { return !u[0].pps().entropy_coding_mode_flag; }
+bool has_8x8_transform(const std::vector<AccessUnit>& u) { return u[0].pps().transform_8x8_mode_flag; }
+bool has_matrices(const std::vector<AccessUnit>& u) {
+  return u[0].sps().seq_scaling_matrix_present_flag || u[0].pps().pic_scaling_matrix_present_flag;
+}
+bool has_constrained_intra(const std::vector<AccessUnit>& u) {
+  return u[0].pps().constrained_intra_pred_flag;
+}
+
+const Clip kSmall{128, 96};
+const Clip kOdd{150, 86};
+const Clip kField{352, 300};  // interlaced pictures begin at level 2.1
+const Clip kFade{128, 96, 8, false, true};
+const Clip kTen{128, 96, 10};
+const Clip kNine{128, 96, 9};
+const Clip kWide{128, 96, 8, true};
+const Clip kTenWide{128, 96, 10, true};
+
+const Row kRows[] = {
+    {"Baseline", kBaseline, kFrames, kSmall, 12, {}, cavlc},
+    {"MainCabac",
+     kMain,
+     kFrames,
+     kSmall,
+     12,
+     {{"reordering_delay", 1}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}}},
+    {"MainB",
+     kMain,
+     kFrames,
+     kSmall,
+     20,
+     {{"reordering_delay", 3}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}},
+     has_b},
+    {"MainReferenceB",
+     kMain,
+     kFrames,
+     kSmall,
+     20,
+     {{"reordering_delay", 3}, {"b_slice_reference", 1}, {"b_slice_pyramid", 0}},
+     has_reference_b},
+    {"HighPyramid7",
+     kHigh,
+     kFrames,
+     kSmall,
+     30,
+     {{"reordering_delay", 8}, {"b_slice_reference", 1}, {"b_slice_pyramid", 1}, {"num_reference_frames", 4}},
+     has_reference_b},
+    {"HighCavlc8x8", kHigh, kFrames, kSmall, 16, {{"entropy_coding_mode", 0}}, has_8x8_transform},
+    {"HighCabac8x8", kHigh, kFrames, kSmall, 16, {}, has_8x8_transform},
+    {"HighFineQp", kHigh, kFrames, kSmall, 6, {{"quant_pI", 2}, {"quant_pP", 3}, {"quant_pB", 4}}},
+    {"HighCoarseQp", kHigh, kFrames, kSmall, 10, {{"quant_pI", 46}, {"quant_pP", 48}, {"quant_pB", 50}}},
+    {"High16References",
+     kHigh,
+     kFrames,
+     kSmall,
+     30,
+     {{"num_reference_frames", 16},
+      {"reordering_delay", 1},
+      {"b_slice_reference", 0},
+      {"b_slice_pyramid", 0},
+      {"adaptive_b_frames", 0}},
+     has_references<10>},
+    {"High8Slices", kHigh, kFrames, Clip{160, 160}, 12, {{"slice_arg", 8}}, has_slices<8>},
+    {"HighOddSize", kHigh, kFrames, kOdd, 12, {}},
+    {"HighSmallest", kHigh, kFrames, Clip{32, 32}, 12, {}},
+    {"HighFade",
+     kHigh,
+     kFrames,
+     kFade,
+     30,
+     {{"me_weighted_p_mode", 1},
+      {"reordering_delay", 1},
+      {"b_slice_reference", 0},
+      {"b_slice_pyramid", 0},
+      {"adaptive_b_frames", 0},
+      {"vcsd_mode", 1}},
+     has_weights},
+    {"HighFadeB",
+     kHigh,
+     kFrames,
+     kFade,
+     30,
+     {{"me_weighted_p_mode", 1}, {"me_weighted_b_mode", 1}, {"vcsd_mode", 1}},
+     has_weights},
+    {"HighMatrices", kHigh, kFrames, kSmall, 12, {{"use_scaling_matrix", 1}}, has_matrices},
+    {"HighConstrainedIntra",
+     kHigh,
+     kFrames,
+     kSmall,
+     12,
+     {{"constrained_intra_pred", 1}},
+     has_constrained_intra},
+    {"HighFields", kHigh, kFieldPictures, kField, 14, {}},
+    {"HighFieldsCavlc",
+     kHigh,
+     kFieldPictures,
+     kField,
+     14,
+     {{"entropy_coding_mode", 0}, {"reordering_delay", 3}},
+     has_b},
+    {"HighMbaff", kHigh, kMbaff, kField, 14, {}},
+    {"HighMbaffCavlc",
+     kHigh,
+     kMbaff,
+     kField,
+     14,
+     {{"entropy_coding_mode", 0}, {"reordering_delay", 3}},
+     has_b},
+    {"High9", kHigh10, kFrames, kNine, 12, {}},
+    {"High10", kHigh10, kFrames, kTen, 12, {}},
+    {"High10Mbaff", kHigh10, kMbaff, Clip{352, 304, 10}, 10, {}},
+    {"High422", kHigh422, kFrames, kWide, 12, {}},
+    {"High422Ten", kHigh422, kFrames, kTenWide, 12, {}},
+    {"High422Fields", kHigh422, kFieldPictures, Clip{352, 304, 10, true}, 10, {}},
+    {"High422Mbaff", kHigh422, kMbaff, Clip{352, 304, 8, true}, 10, {}},
+};
+
+void PrintTo(const Row& row, std::ostream* out) { *out << row.name; }
+
+class Matrix : public testing::TestWithParam<Row> {};
+
+TEST_P(Matrix, DecoderShowsTheReconstruction) {
+  const Row& row = GetParam();
+  test_host::Fields fields = row.fields;
+  fields.emplace_back("interlace_mode", row.structure);
+  const OutVideoSettings settings = test_host::make_settings(row.preset, row.clip, fields);
+  const test_host::Result result = test_host::encode(settings, row.clip, row.frames);
+  EXPECT_EQ(result.errors, std::vector<std::string>());
+  EXPECT_EQ(referee::check(result.stream, result.recon), "");
+
+  const std::vector<AccessUnit> units = referee::read_stream(result.stream);
+  ASSERT_EQ(units.size(), size_t(row.frames) << (row.structure == kFieldPictures));
+  const referee::Sps& sps = units[0].sps();
+  static constexpr int kProfiles[] = {66, 77, 88, 100, 110, 122};
+  EXPECT_EQ(sps.profile_idc, kProfiles[settings.profile_id]);
+  EXPECT_EQ(sps.width(), row.clip.width);
+  EXPECT_EQ(sps.height(), row.clip.height);
+  EXPECT_EQ(sps.bit_depth_luma_minus8, row.clip.depth - 8);
+  EXPECT_EQ(sps.chroma_format_idc, row.clip.wide_chroma ? 2 : 1);
+  EXPECT_EQ(sps.mb_adaptive_frame_field_flag, row.structure == kMbaff);
+  EXPECT_EQ(units[0].slices[0].field_pic_flag, row.structure == kFieldPictures);
+  EXPECT_EQ(units[0].pps().entropy_coding_mode_flag, settings.entropy_coding_mode);
+  if (row.expect) EXPECT_TRUE(row.expect(units)) << "the stream doesn't use what it was asked for";
+}
+
+INSTANTIATE_TEST_SUITE_P(Streams, Matrix, testing::ValuesIn(kRows),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
