@@ -9,6 +9,7 @@ namespace h264 {
 namespace {
 
 constexpr int kSlices = 4;
+constexpr int kEndless = 500;  // codings of one picture: the decision must end long before by itself
 
 int picture_type(char type) { return type == 'I' ? 0 : type == 'P' ? 1 : type == 'B' ? 2 : 3; }
 
@@ -203,7 +204,7 @@ class Session {
         if (!control.IsVbr()) c.accounted_bits += 8 * control.GetBudgetPadBytes();
       }
       if (!must_code_again(control, c, c.accounted_bits,
-                           {f.may_lower, f.pad_bits, f.previous_filler, f.attempts >= 60}))
+                           {f.may_lower, f.pad_bits, f.previous_filler, f.attempts >= kEndless}))
         break;
     }
     control.EndPicture(&c, c.accounted_bits, false);
@@ -233,7 +234,7 @@ class Session {
       writing_->SetBudgetPadBytes((writing_->GetTargetBits(0) - c.slice_bits) / 8);
       padding = writing_->IsVbr() ? 0 : 8 * i64{writing_->GetBudgetPadBytes()};
       if (!must_code_again(*writing_, c, c.slice_bits + kHeaderBits + f.pad_bits,
-                           {f.may_lower, f.pad_bits, f.previous_filler, f.attempts >= 60}))
+                           {f.may_lower, f.pad_bits, f.previous_filler, f.attempts >= kEndless}))
         break;
       Encode(f, *CodingAgain());
       for (size_t i = 1; i < flights_.size(); ++i) {

@@ -1,0 +1,244 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <random>
+
+#include "ratecontrol/stream_model_support.h"
+
+namespace h264 {
+namespace {
+
+// 30 seconds whose detail changes every five.
+std::vector<ModelFrame> changing_frames(int b) {
+  std::vector<ModelFrame> frames = make_frames(750, 25, b);
+  for (size_t i = 0; i < frames.size(); ++i) {
+    frames[i].detail = i / 125 % 2 ? 2500 : 800;
+    if (i % 125 == 0) frames[i].kind = FrameKind::SceneChange;
+  }
+  return frames;
+}
+
+double mean_qp(const ModelResult& r) {
+  double sum = 0;
+  for (const ModelPicture& p : r.pictures) sum += p.qp;
+  return sum / r.pictures.size();
+}
+
+struct RateCase {
+  RateMode mode;
+  int rate, b;
+  bool hrd;
+};
+
+class AverageRate : public testing::TestWithParam<RateCase> {};
+
+TEST_P(AverageRate, IsMetInOnePassAndCloserInTwo) {
+  const RateCase p = GetParam();
+  const std::string file = testing::TempDir() + "rates" + std::to_string(getpid()) + ".log";
+  const std::vector<ModelFrame> frames = changing_frames(p.b);
+  double one_pass_qp = 0;
+  for (const int pass : {1, 2}) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(p.mode);
+      s.AvgBitrate = s.CpbSize = p.rate;
+      s.HssRate = p.mode == RateMode::Cbr ? p.rate : p.rate * 3 / 2;
+      s.HrdMaintain = p.hrd;
+      s.MaxIntraPeriod = 25;
+      s.BFramesCount = p.b;
+      s.Pass = pass;
+      s.UpdateStatFile = pass == 1;
+      std::strcpy(s.StatFile, file.c_str());
+    };
+    const ModelResult r = run_model(c, frames);
+    const double error = 100 * (r.bit_rate / p.rate - 1);
+    EXPECT_NEAR(error, 0, pass == 1 ? 2.5 : 1.1) << "percent in pass " << pass;
+    EXPECT_LT(r.codings, 1.1);
+    EXPECT_EQ(p.hrd ? r.buffer_faults() : "", "");
+    if (pass == 1) one_pass_qp = mean_qp(r);
+    EXPECT_LT(mean_qp(r), one_pass_qp + 0.7);  // planning costs no quality
+  }
+  std::filesystem::remove(file);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Modes, AverageRate,
+    testing::Values(RateCase{RateMode::Vbr, 1500000, 0, true}, RateCase{RateMode::Vbr, 4000000, 3, true},
+                    RateCase{RateMode::Vbr, 4000000, 0, false}, RateCase{RateMode::Vbr, 20000000, 3, true},
+                    RateCase{RateMode::Cbr, 1500000, 3, true}, RateCase{RateMode::Cbr, 4000000, 0, true},
+                    RateCase{RateMode::Cbr, 20000000, 3, true}));
+
+// Random sessions at rates where an I picture fits at the largest QP: scene changes, pyramids, field
+// pictures, all numbers of pictures in flight, rates that change on the way.
+TEST(Buffer, HoldsInEverySession) {
+  std::mt19937 random(1);
+  const auto pick = [&](int n) { return static_cast<int>(random() % n); };
+  for (int run = 0; run < 250; ++run) {
+    const int rate = 1000000 << pick(5), gop = 10 + pick(60), b = pick(5), mode = 1 + pick(2);
+    const int interlace = pick(3) == 0, preview = pick(2), full = 30 + pick(70), target = 50 * pick(2);
+    const double seconds = 0.5 + 0.25 * pick(5);
+    ModelCase c;
+    c.in_flight = 1 + pick(4);
+    c.noise = 0.1 * pick(5);
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = mode;
+      s.AvgBitrate = rate;
+      s.HssRate = mode == 1 ? rate * 3 / 2 : rate;
+      s.CpbSize = static_cast<i32>(rate * seconds);
+      s.MaxIntraPeriod = gop;
+      s.BFramesCount = b;
+      s.InterlaceMode = interlace;
+      s.VBVPreview = preview;
+      s.CpbFullness = full;
+      s.CpbFullnessTarget = target;
+    };
+    const bool up = pick(2);
+    if (pick(3) == 0)
+      c.change = [up](EncSettings& s) {
+        for (i32* v : {&s.AvgBitrate, &s.HssRate, &s.CpbSize}) *v = up ? *v * 2 : *v / 2;
+      };
+    std::vector<ModelFrame> frames = make_frames(500, gop, b);
+    double detail = 1000;
+    for (ModelFrame& f : frames) {
+      if ((f.type == 'I' || f.type == 'P') && pick(40) == 0) {
+        detail = rate / 2000.0 * (0.1 + pick(100) / 50.0);
+        if (f.type == 'I') f.kind = FrameKind::SceneChange;
+      }
+      f.detail = detail;
+      f.motion = 0.05 + pick(20) / 40.0;
+    }
+    const ModelResult r = run_model(c, frames);
+    ASSERT_EQ(r.buffer_faults().substr(0, 500), "") << "run " << run << " mode " << mode << " rate " << rate;
+  }
+}
+
+// Contradictory limits, no rates, no buffer, pictures of nothing and of noise: every session ends, with no
+// picture coded more often than the QP has steps down and up again.
+TEST(Recoding, EndsUnderAnyLimits) {
+  std::mt19937 random(2);
+  const auto pick = [&](int n) { return static_cast<int>(random() % n); };
+  for (int run = 0; run < 300; ++run) {
+    EncSettings odd{};
+    odd.RCMode = pick(5);
+    odd.AvgBitrate = pick(4) ? 1000 << pick(16) : 0;
+    odd.HssRate = pick(4) ? 1000 << pick(16) : 0;
+    odd.CpbSize = pick(4) ? 1000 << pick(16) : 0;
+    odd.HrdMaintain = pick(2);
+    odd.MaxIntraPeriod = pick(30);
+    odd.QuantMin = pick(52);
+    odd.QuantMax = odd.QuantMin + pick(52 - odd.QuantMin);
+    odd.QuantI = odd.QuantP = odd.QuantB = odd.QuantMin;
+    odd.MaxSliceSize = pick(3) ? 0 : 100 << pick(12);
+    odd.LiveMode = pick(4) == 0;
+    odd.VBVPreview = pick(2);
+    odd.MaskingStrengthCplx = pick(100);
+    odd.PulseReduction = pick(11);
+    odd.Pass = pick(3);
+    constexpr i32 kPresets[] = {0, 8, 19, 78, 83, 84, 86, 93};
+    odd.VideoType = kPresets[pick(8)];
+    for (int t = 0; t < 4; ++t) {
+      odd.MaxFrameSize[t] = pick(3) ? 0 : 100 << pick(14);
+      odd.MinFrameSize[t] = pick(3) ? 0 : 100 << pick(14);
+    }
+    ModelCase c;
+    c.width = 320, c.height = 192;
+    c.in_flight = 1 + pick(3);
+    c.noise = 0.4;
+    c.tune = [&](EncSettings& s) {
+      for (auto member : {&EncSettings::RCMode, &EncSettings::AvgBitrate, &EncSettings::HssRate,
+                          &EncSettings::CpbSize, &EncSettings::HrdMaintain, &EncSettings::MaxIntraPeriod,
+                          &EncSettings::QuantMin, &EncSettings::QuantMax, &EncSettings::QuantI,
+                          &EncSettings::QuantP, &EncSettings::QuantB, &EncSettings::MaxSliceSize,
+                          &EncSettings::LiveMode, &EncSettings::VBVPreview, &EncSettings::MaskingStrengthCplx,
+                          &EncSettings::PulseReduction, &EncSettings::Pass, &EncSettings::VideoType})
+        s.*member = odd.*member;
+      std::copy_n(odd.MaxFrameSize, 4, s.MaxFrameSize);
+      std::copy_n(odd.MinFrameSize, 4, s.MinFrameSize);
+      s.StatFile[0] = 0;
+    };
+    std::vector<ModelFrame> frames = make_frames(60, 12, odd.RCMode == 4 ? 0 : pick(4));
+    for (ModelFrame& f : frames) {
+      f.detail = pick(5) ? 1 << pick(16) : 0;
+      if (odd.RCMode == 4) f.type = 'I';
+    }
+    const ModelResult r = run_model(c, frames);
+    ASSERT_LT(r.most_codings, 120) << "run " << run << " mode " << odd.RCMode;
+    for (const ModelPicture& p : r.pictures) ASSERT_TRUE(p.qp >= 0 && p.qp <= 51) << "run " << run;
+  }
+}
+
+TEST(Recoding, KeepsPicturesBetweenTheirSizes) {
+  for (const bool live : {false, true}) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::ConstantQp);
+      s.QuantI = s.QuantP = 30;
+      s.LiveMode = live;
+      s.MinFrameSize[1] = 150000, s.MaxFrameSize[1] = 200000;
+    };
+    std::vector<ModelFrame> frames = make_frames(60, 60, 0);
+    for (size_t i = 0; i < frames.size(); ++i) frames[i].detail = 200 << (i / 10);
+    double padded = 0;
+    for (const ModelPicture& p : run_model(c, frames).pictures) {
+      if (p.type != kPictureP) continue;
+      EXPECT_TRUE(p.bits >= 150000 && p.bits <= 200000) << p.bits << " at QP " << p.qp;
+      padded += p.pad_bits > 0;
+    }
+    EXPECT_EQ(padded > 15, live);  // live coding has no time for finer pictures
+  }
+}
+
+TEST(IntraBudget, IsFilledExactlyOrNeverPassed) {
+  struct {
+    int video_type, fps;
+    i64 bytes;
+    bool fixed;
+  } const cases[] = {
+      {19, 25, 559104, true}, {19, 30, 462848, true}, {18, 25, 271360, true}, {86, 25, 462848, false}};
+  for (const auto& k : cases) {
+    ModelCase c;
+    c.width = 1920, c.height = 1080, c.fps = k.fps;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::Intra);
+      s.VideoType = k.video_type;
+      s.QuantI = 24;
+      s.MaxIntraPeriod = 1;
+    };
+    std::vector<ModelFrame> frames = make_frames(100, 1, 0);
+    for (size_t i = 0; i < frames.size(); ++i) frames[i].detail = i / 25 % 2 ? 6000 : 2500 + 10.0 * i;
+    double used = 0;
+    for (const ModelPicture& p : run_model(c, frames).pictures) {
+      const i64 headers = 400;
+      if (k.fixed)
+        EXPECT_EQ(p.bits - headers, 8 * k.bytes);
+      else
+        EXPECT_LE(p.slice_bits, 8 * k.bytes);
+      used += double(p.slice_bits) / (8 * k.bytes) / frames.size();
+    }
+    EXPECT_GT(used, 0.8) << "preset " << k.video_type;
+  }
+}
+
+TEST(TargetQuality, FollowsComplexityWithinLimits) {
+  const auto run = [](double detail, int qp, int most) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::TargetQuality);
+      s.QuantI = qp - 2, s.QuantP = qp, s.QuantB = qp + 2, s.QuantMax = most;
+      s.HrdMaintain = 0;
+      s.AvgBitrate = 4000000;
+      s.BFramesCount = 2;
+    };
+    std::vector<ModelFrame> frames = make_frames(200, 25, 2);
+    for (ModelFrame& f : frames) f.detail = detail;
+    return mean_qp(run_model(c, frames));
+  };
+  EXPECT_GT(run(4000, 26, 51), run(500, 26, 51) + 1);
+  EXPECT_NEAR(run(1500, 32, 51) - run(1500, 26, 51), 6, 1.5);
+  EXPECT_LE(run(4000, 30, 28), 28);
+}
+
+}  // namespace
+}  // namespace h264
