@@ -58,18 +58,15 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   OpenPicture(c);
   if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
   plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
-  if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) {
-    pass_ = 1;  // more pictures than the first pass had
-    needs_estimate_ = true;
-  }
-  if (pass_ < 2 && needs_estimate_) EstimateFirstScale();
+  if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) pass_ = 1;  // more pictures than the first pass had
+  if (needs_estimate_) EstimateFirstScale();
   needs_estimate_ = false;
 
   const int t = record_.type;
-  const double given = kPFactor * std::exp2((c.qp - 12) / 6.0);
+  double given = forced ? kPFactor * std::exp2((c.qp - 12) / 6.0) : 0;
+  if (!forced && pass_ >= 2) given = TwoPassScale();
   underflow_ = false;
-  double scale = pass_ >= 2 ? TwoPassScale() : OnePassScale(c, forced ? given : 0);
-  if (forced) scale = given;
+  const double scale = OnePassScale(c, given);  // its model stays up to date in every case
   scale_ = last_scale_[t] = std::clamp(scale, min_scale_[t], max_scale_[t]);
   const EncSettings& s = settings();
   const int qp = std::clamp(static_cast<int>(scale_to_qp(scale_) + 0.5), s.QuantMin, s.QuantMax);
@@ -159,9 +156,8 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
 
   spent_bits_ += double(access_unit_bits);
   target_bits_ += record_.duration * bits_per_tick_;
-  model_target_bits_ += record_.duration * bits_per_tick_;
   if (t == kPictureI) last_i_number_ = record_.number;
-  if (pass_ < 2) Learn(c, access_unit_bits);
+  Learn(c, access_unit_bits);
   spent_bits_ += double(hrd_.GetFillerBits());
 }
 
@@ -177,7 +173,7 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   const double headers = header_bits_ > 0.3 * bits ? double(header_bits_) : 0;
   complexity_sum_ +=
       (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
-  rate_factor_ = (model_target_bits_ + 1) / (complexity_sum_ + 1);
+  rate_factor_ = (target_bits_ + 1) / (complexity_sum_ + 1);
   // The shares of I and B pictures and the pull towards the I pictures' scale leave the model off by a
   // constant factor, more than the overspend correction may make good: learn it.
   if (record_.qp > settings().QuantMin && record_.qp < settings().QuantMax)

@@ -84,7 +84,6 @@ class ABR_RC final : public RateControl {
   bool needs_estimate_ = true;  // no picture has had a scale yet
   bool first_picture_ = true;   // for the one-pass model
   double target_bits_ = 0;
-  double model_target_bits_ = 0;  // the same, since the one-pass model began
   i32 last_i_number_ = 0;
   bool underflow_ = false, emergency_at_max_ = false;
 
