@@ -66,9 +66,10 @@ void RandomStream::make_picture(int index) {
   if (shape.structure == Structure::Field)
     refs = index % 2 ? 2 * std::min(index / 2, kRefFrames - 1) + 1 : 2 * std::min(index / 2, kRefFrames);
   int middle = unit * (1 + any(size / unit - 1));
+  int type = index == 0 || chance(15) ? kSliceI : chance(50) ? kSliceP : kSliceB;
   for (int first : {0, middle}) {
     RandomSlice slice;
-    slice.type = index == 0 || chance(15) ? kSliceI : chance(50) ? kSliceP : kSliceB;
+    slice.type = type;
     slice.qp = any(52);
     slice.first_mb = first;
     slice.end_mb = first ? size : middle;

@@ -18,7 +18,7 @@ struct StreamShape {
   int chroma_format_idc = 1;
   int bit_depth = 8;
   bool transform_8x8 = true;
-  int pictures = 8;  // frames, or fields
+  int pictures = 30;  // frames, or fields
 };
 
 // The levels of a macroblock in scan order, as a decoder of either entropy code has to see them.

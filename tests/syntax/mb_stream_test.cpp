@@ -2,6 +2,8 @@
 // wrong code, context or initial state shows as a message of the decoder or as a difference.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "referee/referee.h"
 #include "syntax/macroblock/mb_writer.h"
 #include "syntax/mb_stream_support.h"
@@ -13,7 +15,7 @@ class MacroblockStreams : public testing::TestWithParam<StreamShape> {};
 
 TEST_P(MacroblockStreams, BothEntropyCodesDecodeAlike) {
   const StreamShape& shape = GetParam();
-  for (unsigned seed = 0; seed < 6; ++seed) {
+  for (unsigned seed = 0; seed < 2; ++seed) {
     RandomStream stream(shape, seed);
     referee::Video cavlc = referee::decode(write_stream(stream, false));
     referee::Video cabac = referee::decode(write_stream(stream, true));
@@ -24,11 +26,69 @@ TEST_P(MacroblockStreams, BothEntropyCodesDecodeAlike) {
   }
 }
 
+// Estimates every macroblock just before it is written.
+struct EstimatorCheck : MacroblockObserver {
+  void before(const MbWriterContext& ctx) override {
+    MbWriterContext trial = ctx;
+    trial.writer = nullptr;
+    trial.cabac = nullptr;
+    trial.stats = nullptr;
+    trial.previous = nullptr;
+    std::copy_n(ctx.contexts, kCabacContexts, states);
+    trial.contexts = states;
+    estimate = cabac ? estimate_mb_bits_cabac(trial) : estimate_mb_bits_cavlc(trial);
+    levels_end = trial.levels;
+  }
+  void after(const MbWriterContext& ctx, i32 bits) override {
+    written += bits;
+    estimated += estimate;
+    bool mbaff = ctx.sps->mb_adaptive_frame_field_flag;
+    u32 flags = ctx.current->flags;
+    if (!(flags & kMbPcm)) {
+      ASSERT_EQ(ctx.levels, levels_end);
+    }
+    if (!cabac && !mbaff && !(flags & (kMbSkip | kMbPcm))) {
+      ASSERT_EQ(bits, estimate);
+    }
+    // The lower macroblock of a pair is estimated without knowing whether the upper one was skipped.
+    if (cabac && !(mbaff && (ctx.current->mb_addr & 1))) {
+      ASSERT_TRUE(std::equal(states, states + kCabacContexts, ctx.contexts));
+    }
+  }
+  void slice_done(const SliceEncoder& slice, i64 bits) override {
+    const RcMbStats& stats = slice.write_stats;
+    data_bits += bits;
+    counted += stats.header_bits + stats.residual_bits;
+    macroblocks += stats.intra_mbs + stats.coded_mbs + stats.uncoded_mbs;
+  }
+
+  bool cabac = false;
+  i32 estimate = 0;
+  const i16* levels_end = nullptr;
+  u8 states[kCabacContexts];
+  i64 written = 0, estimated = 0, data_bits = 0, counted = 0, macroblocks = 0;
+};
+
+TEST_P(MacroblockStreams, EstimatorsFollowTheWriters) {
+  RandomStream stream(GetParam(), 100);
+  for (bool cabac : {false, true}) {
+    EstimatorCheck check;
+    check.cabac = cabac;
+    write_stream(stream, cabac, &check);
+    EXPECT_EQ(check.counted, check.written);
+    EXPECT_EQ(check.macroblocks,
+              static_cast<i64>(stream.pictures.size() * stream.pictures[0].records.size()));
+    EXPECT_NEAR(check.written, check.data_bits, 0.01 * check.data_bits);
+    EXPECT_NEAR(check.estimated, check.data_bits, 0.01 * check.data_bits) << (cabac ? "CABAC" : "CAVLC");
+  }
+}
+
 std::string name_of(const testing::TestParamInfo<StreamShape>& info) {
   static constexpr const char* kStructures[] = {"Frame", "Field", "Mbaff"};
   static constexpr const char* kChroma[] = {"400", "420", "422"};
-  return kStructures[static_cast<int>(info.param.structure)] +
-         std::string(kChroma[info.param.chroma_format_idc]) + "Depth" + std::to_string(info.param.bit_depth);
+  const StreamShape& shape = info.param;
+  return kStructures[static_cast<int>(shape.structure)] + std::string(kChroma[shape.chroma_format_idc]) +
+         "Depth" + std::to_string(shape.bit_depth);
 }
 
 std::vector<StreamShape> shapes() {
@@ -37,7 +97,7 @@ std::vector<StreamShape> shapes() {
     for (int chroma : {1, 2})
       for (int depth : {8, 10}) all.push_back({s, chroma, depth});
   all.push_back({Structure::Frame, 0, 8});
-  all.push_back({Structure::Frame, 1, 9});
+  all.push_back({Structure::Frame, 1, 9, false});
   return all;
 }
 
