@@ -319,8 +319,8 @@ void CheckCrossLogical(SettingsCheck& check, OutVideoSettings& s) {
 
   if (!s.enable_intra_big && !s.enable_intra_8x8 && !s.enable_intra_4x4) {
     check.Complaint("All intra prediction modes are disabled. %s will be switched on and used for encoding.",
-                    "4x4");
-    s.enable_intra_4x4 = 1;
+                    check.falls_back_to_8x8 ? "8x8" : "4x4");
+    (check.falls_back_to_8x8 ? s.enable_intra_8x8 : s.enable_intra_4x4) = 1;
   }
   if (s.deinterlacing_mode && s.interlace_mode == 1)
     check.Warning(

@@ -2,6 +2,7 @@
 // level.
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 #include "settings/checks.h"
 #include "settings/levels.h"
@@ -135,48 +136,19 @@ void check_interlace(SettingsCheck& check, OutVideoSettings& s) {
   s.interlace_mode = 0;
 }
 
-bool choose_level(SettingsCheck& check, OutVideoSettings& s) {
-  const i64 size = frame_size_in_mbs(s);
-  LevelSearch search{check, s, check.lowest_level};
-  if (s.level_id != kAutomaticLevel) search.needed = higher_level(search.needed, s.level_id);
-  search.cover(level_for_fs(size), kFrameSize, size);
-  const i64 rate = macroblock_rate(size, s.frame_rate);
-  search.cover(level_for_mbps(rate), kMacroblockRate, rate);
-
-  if (s.bit_rate_mode != kIntra) {
-    search.cover(level_for_vmv_range(s.search_range), kSearchRange, s.search_range);
-    if (s.bit_rate_mode != kConstantQuantiser) {
-      const i32 bit_rate = s.hrd_maintain ? std::max(s.bit_rate, s.max_bit_rate) : s.bit_rate;
-      search.cover(level_for_br(uses_vcl(s), s.profile_id, bit_rate), kMaxBitRate, bit_rate);
-    }
-    if (s.hrd_maintain)
-      search.cover(level_for_cpb(uses_vcl(s), s.profile_id, cpb_bits(s)), kCpbSize, s.bit_rate_buffer_size);
-    const i64 buffer = s.num_reference_frames * size;
-    search.cover(level_for_dpb_mbs(buffer), kPictureBuffer, buffer);
-  }
-
-  if (level_rank(search.needed) > level_rank(kMaxLevel)) {
-    check.Complaint(
-        "Level_id %.1f is not enough for such settings. For levels - 6, 6.1 or 6.2 use Keystone 64 bit "
-        "version of "
-        "Tarnwell H.264/AVC encoder.",
-        kMaxLevel / 10.0);
-    return false;
-  }
-  if (search.needed != s.level_id) {
-    s.level_id = search.needed;
-    if (!check.defaults_mode)
-      check.Info("Level_id equal to %.1f will be written in a stream%s", s.level_id / 10.0, ".");
-  }
-  return true;
-}
-
 void too_much(SettingsCheck& check, const OutVideoSettings& s, LevelMessage message, i64 value, i64 limit,
               const char* unit, const char* ending) {
-  check.Restriction(
-      "Level restriction L%d(incorrect value %d): Level %.1f does not allow %s be greater than %d %s%s",
-      message, static_cast<i32>(value), s.level_id / 10.0, kQuantities[message].name, static_cast<i32>(limit),
-      unit, ending);
+  char text[256];
+  std::snprintf(text, sizeof text,
+                "Level restriction L%d(incorrect value %d): Level %.1f does not allow %s be greater than %d "
+                "%s%s",
+                message, static_cast<i32>(value), s.level_id / 10.0, kQuantities[message].name,
+                static_cast<i32>(limit), unit, ending);
+  // That a picture is smaller than asked for must be heard while defaults are filled, too.
+  if (message == kFrameSize || message == kMacroblockRate)
+    check.Error("%s", text);
+  else
+    check.Restriction("%s", text);
 }
 
 // Brings a value down to the level's limit. Returns what to keep.
@@ -189,8 +161,8 @@ i32 limited(SettingsCheck& check, const OutVideoSettings& s, LevelMessage messag
 
 // False when the picture is too much for the level, and the host's crop rectangle forbids to shrink it.
 bool fit_picture(SettingsCheck& check, OutVideoSettings& s) {
-  const bool resizable = check.keep_going && !check.crop_given;
-  const char* ending = resizable ? ". Adjusted." : ".";
+  const bool resizable = check.keep_going && !check.crop_given && !check.format_fixed;
+  const char* ending = resizable || (check.keep_going && check.format_fixed) ? ". Adjusted." : ".";
   i64 size = frame_size_in_mbs(s);
   const i64 max_size = level_max_fs(s.level_id);
   if (size > max_size) {
@@ -207,7 +179,9 @@ bool fit_picture(SettingsCheck& check, OutVideoSettings& s) {
       fit_resolution_to_mb_limit(static_cast<u32>(static_cast<double>(max_rate) / s.frame_rate),
                                  s.def_horizontal_size, s.def_vertical_size);
   }
-  return !check.keep_going || resizable || (size <= max_size && rate <= max_rate);
+  if (!check.keep_going || resizable || (size <= max_size && rate <= max_rate)) return true;
+  if (check.format_fixed) s.level_id = higher_level(level_for_fs(size), level_for_mbps(rate));
+  return check.format_fixed;
 }
 
 // The largest value up to a limit that HRD parameters can carry. A scale that is too coarse is chosen anew.
@@ -245,6 +219,46 @@ bool fit_to_level(SettingsCheck& check, OutVideoSettings& s) {
   const i32 max_pictures = std::min(16, level_max_dpb_mbs(s.level_id) / std::max(frame_size_in_mbs(s), 1));
   s.num_reference_frames =
       limited(check, s, kPictureBuffer, s.num_reference_frames, max_pictures, "pictures");
+  return true;
+}
+
+bool choose_level(SettingsCheck& check, OutVideoSettings& s) {
+  const i64 size = frame_size_in_mbs(s);
+  LevelSearch search{check, s, check.lowest_level};
+  if (s.level_id != kAutomaticLevel) search.needed = higher_level(search.needed, s.level_id);
+  search.cover(level_for_fs(size), kFrameSize, size);
+  const i64 rate = macroblock_rate(size, s.frame_rate);
+  search.cover(level_for_mbps(rate), kMacroblockRate, rate);
+
+  if (s.bit_rate_mode != kIntra) {
+    search.cover(level_for_vmv_range(s.search_range), kSearchRange, s.search_range);
+    if (s.bit_rate_mode != kConstantQuantiser) {
+      const i32 bit_rate = s.hrd_maintain ? std::max(s.bit_rate, s.max_bit_rate) : s.bit_rate;
+      search.cover(level_for_br(uses_vcl(s), s.profile_id, bit_rate), kMaxBitRate, bit_rate);
+    }
+    if (s.hrd_maintain)
+      search.cover(level_for_cpb(uses_vcl(s), s.profile_id, cpb_bits(s)), kCpbSize, s.bit_rate_buffer_size);
+    const i64 buffer = s.num_reference_frames * size;
+    search.cover(level_for_dpb_mbs(buffer), kPictureBuffer, buffer);
+  }
+
+  if (level_rank(search.needed) > level_rank(check.highest_level)) {  // more than the preset allows
+    s.level_id = check.highest_level;
+    return fit_to_level(check, s);
+  }
+  if (level_rank(search.needed) > level_rank(kMaxLevel)) {
+    check.Complaint(
+        "Level_id %.1f is not enough for such settings. For levels - 6, 6.1 or 6.2 use Keystone 64 bit "
+        "version of "
+        "Tarnwell H.264/AVC encoder.",
+        kMaxLevel / 10.0);
+    return false;
+  }
+  if (search.needed != s.level_id) {
+    s.level_id = search.needed;
+    if (!check.defaults_mode)
+      check.Info("Level_id equal to %.1f will be written in a stream%s", s.level_id / 10.0, ".");
+  }
   return true;
 }
 

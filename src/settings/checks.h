@@ -5,6 +5,8 @@
 // level.
 #pragma once
 
+#include <cstdarg>
+
 #include "h264outvideo/settings.h"
 #include "runtime/host.h"
 #include "settings/settings_field.h"
@@ -35,16 +37,21 @@ struct SettingsCheck {
   bool keep_going = true;        // values are corrected
   bool automatic_level = false;  // the check chooses the level
   bool defaults_mode = false;    // serves h264OutVideoDefaultSettings: corrects without a word
+  bool muted = false;            // nobody hears of what this run finds
   bool crop_given = false;       // the host crops by hand: the picture size can't be changed
 
   // What a preset may ask of the stages.
+  bool format_fixed = false;  // one of a list: where level and picture don't match, the level gives way
   bool progressive_only = false;
   bool refuse_hdr_sei = false;        // no mastering display metadata, no content light level
   bool refuse_settings_info = false;  // no write_settings_info
-  i32 lowest_level = 10;              // an automatic level stays at or above it
+  bool falls_back_to_8x8 = false;     // the intra block size to use when the host allows none; else 4x4
+  i32 lowest_level = 10;              // bounds of an automatic level
+  i32 highest_level = 100;
 
  private:
   using Printer = void (*)(const char* format, ...);
+  void Print(Printer printer, const char* format, va_list arguments) const;
   Printer err_printf_, wrn_printf_, inf_printf_;
 };
 
@@ -68,6 +75,9 @@ void CheckRange(SettingsCheck& check, OutVideoSettings& s, const char* family, c
 // Frames per second x 100, rounded down: 2997 for 30000/1001. False when that is no frame rate, or one above
 // 1000.
 bool frame_rate_to_code(double frame_rate, i32& code);
+
+// 2397 and 2398 both stand for 24000/1001.
+bool same_frame_rate(i32 a, i32 b);
 
 // Sets frame_rate, the timing fields and, where it isn't given, video_format.
 void SetFrameRate(OutVideoSettings& s, i32 rate, bool defaults_mode);

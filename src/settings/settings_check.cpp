@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
+#include <iterator>
 
 #include "settings/checks.h"
 #include "settings/levels.h"
@@ -12,12 +13,6 @@ namespace h264 {
 namespace {
 
 void do_nothing(const char*, ...) {}
-
-void print(void (*printer)(const char*, ...), const char* format, va_list arguments) {
-  char text[1024];
-  std::vsnprintf(text, sizeof text, format, arguments);
-  printer("%s", text);
-}
 
 constexpr const char* kPresetNames[kVideoTypes] = {
     "H.264 Baseline Generic Preset",
@@ -222,11 +217,18 @@ SettingsCheck::SettingsCheck(HostResourceCallback get_rc, i32 preset_id) : id(pr
   inf_printf_ = ask("inf_printf");
 }
 
+void SettingsCheck::Print(Printer printer, const char* format, va_list arguments) const {
+  if (muted) return;
+  char text[1024];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  printer("%s", text);
+}
+
 void SettingsCheck::Error(const char* format, ...) {
   ++error_count;
   va_list arguments;
   va_start(arguments, format);
-  print(err_printf_, format, arguments);
+  Print(err_printf_, format, arguments);
   va_end(arguments);
 }
 
@@ -235,7 +237,7 @@ void SettingsCheck::Restriction(const char* format, ...) {
   ++error_count;
   va_list arguments;
   va_start(arguments, format);
-  print(err_printf_, format, arguments);
+  Print(err_printf_, format, arguments);
   va_end(arguments);
 }
 
@@ -243,7 +245,7 @@ void SettingsCheck::Complaint(const char* format, ...) {
   if (defaults_mode) return;
   va_list arguments;
   va_start(arguments, format);
-  print(err_printf_, format, arguments);
+  Print(err_printf_, format, arguments);
   va_end(arguments);
 }
 
@@ -251,14 +253,14 @@ void SettingsCheck::Warning(const char* format, ...) {
   if (defaults_mode) return;
   va_list arguments;
   va_start(arguments, format);
-  print(wrn_printf_, format, arguments);
+  Print(wrn_printf_, format, arguments);
   va_end(arguments);
 }
 
 void SettingsCheck::Info(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  print(inf_printf_, format, arguments);
+  Print(inf_printf_, format, arguments);
   va_end(arguments);
 }
 
@@ -266,6 +268,17 @@ bool frame_rate_to_code(double frame_rate, i32& code) {
   if (!(std::abs(frame_rate) <= 1000)) return false;
   code = static_cast<i32>(std::floor(frame_rate * 100));
   return true;
+}
+
+bool same_frame_rate(i32 a, i32 b) {
+  auto timing = [](i32 rate) {
+    return std::find_if(std::begin(kRateTimings), std::end(kRateTimings),
+                        [&](const RateTiming& t) { return t.rate == rate; });
+  };
+  if (a == b) return true;
+  const RateTiming *x = timing(a), *y = timing(b), *none = std::end(kRateTimings);
+  return x != none && y != none && x->time_scale == y->time_scale &&
+         x->num_units_in_tick == y->num_units_in_tick;
 }
 
 void SetFrameRate(OutVideoSettings& s, i32 rate, bool defaults_mode) {
@@ -281,13 +294,18 @@ void SetFrameRate(OutVideoSettings& s, i32 rate, bool defaults_mode) {
   if (timed_rate() % 100 == 0) s.non_integer_rate = 0;
 }
 
+// Unknown units become 0, bytes, in the course of the check.
+static bool counts_bits(const OutVideoSettings& s) {
+  return s.vbv_buffer_units == 1 || s.vbv_buffer_units == 2;
+}
+
 i32 cpb_bits(const OutVideoSettings& s) {
-  const i64 bits = s.vbv_buffer_units == 0 ? i64{8} * s.bit_rate_buffer_size : s.bit_rate_buffer_size;
+  const i64 bits = i64{s.bit_rate_buffer_size} * (counts_bits(s) ? 1 : 8);
   return static_cast<i32>(std::clamp<i64>(bits, 0, INT32_MAX));
 }
 
 void set_cpb_bits(OutVideoSettings& s, i32 bits) {
-  s.bit_rate_buffer_size = s.vbv_buffer_units == 0 ? bits / 8 : bits;
+  s.bit_rate_buffer_size = counts_bits(s) ? bits : bits / 8;
 }
 
 i32 frame_size_in_mbs(const OutVideoSettings& s) {

@@ -12,9 +12,15 @@ struct CatalogueRow {
   PresetMaker make;
 };
 constexpr CatalogueRow kCatalogue[] = {
-    {0, 2, make_generic_preset},   {4, 7, make_generic_preset},   {11, 12, make_generic_preset},
-    {16, 17, make_generic_preset}, {25, 25, make_generic_preset}, {27, 28, make_generic_preset},
-    {30, 32, make_generic_preset}, {64, 64, make_generic_preset},
+    {0, 2, make_generic_preset},      {4, 7, make_generic_preset},     {8, 9, make_device_preset},
+    {11, 12, make_generic_preset},    {14, 14, make_device_preset},    {16, 17, make_generic_preset},
+    {18, 19, make_intra_preset},      {22, 22, make_device_preset},    {25, 25, make_generic_preset},
+    {26, 26, make_streaming_preset},  {27, 28, make_generic_preset},   {30, 32, make_generic_preset},
+    {33, 34, make_intra_preset},      {37, 37, make_streaming_preset}, {64, 64, make_generic_preset},
+    {72, 72, make_intra_preset},      {75, 75, make_device_preset},    {76, 76, make_streaming_preset},
+    {78, 81, make_long_gop_preset},   {82, 82, make_intra_preset},     {83, 85, make_long_gop_preset},
+    {86, 95, make_intra_preset},      {104, 106, make_intra_preset},   {107, 127, make_streaming_preset},
+    {131, 131, make_long_gop_preset}, {132, 135, make_device_preset},
 };
 
 struct LegacyCode {

@@ -1,6 +1,8 @@
 #include "settings/presets/preset.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 #include "settings/levels.h"
 #include "settings/performance.h"
@@ -117,6 +119,27 @@ int Presets::FillDefaults(OutVideoSettings& s, i32 width, i32 height, i32 struct
 }
 
 int Presets::CheckSettings(OutVideoSettings& s, u32 options) {
+  const int result = CheckOnce(s, options);
+  if (result == kRefused || !(options & kKeepGoing)) return result;
+  // A value that one stage corrects can break a rule of an earlier one.
+  constexpr int kMorePasses = 3;
+  for (int pass = 0; pass < kMorePasses && !IsSettled(s); ++pass)
+    if (CheckOnce(s, options) == kRefused) return kRefused;
+  return result;
+}
+
+bool Presets::IsSettled(const OutVideoSettings& s) {
+  OutVideoSettings copy = s;
+  const bool filling = std::exchange(defaults_mode, false);
+  muted = true;
+  const int result = CheckOnce(copy, 0);
+  muted = false;
+  defaults_mode = filling;
+  return result == kAccepted && std::memcmp(&copy, &s, sizeof(s)) == 0;
+}
+
+int Presets::CheckOnce(OutVideoSettings& s, u32 options) {
+  error_count = 0;
   keep_going = options & kKeepGoing;
   s.video_type = id;
   crop_given = is_cropped_by_hand(s);
@@ -189,6 +212,7 @@ int Presets::CheckCommon(OutVideoSettings& s, u32 options) {
     Info("Some parameters cannot be adjusted.");
     return kRefused;
   }
+  FollowLevel(s);
   if (error_count == 0) return kAccepted;
   if (keep_going) return kCorrected;
   Info("%d error(s) were found during common validation.", error_count);
@@ -235,16 +259,6 @@ void Presets::SetupBitrateBuffers(OutVideoSettings& s, const CodingDefaults& d) 
     s.max_bit_rate = scale_hrd_value(s.max_bit_rate, kBitRateShift, s.bit_rate_scale);
   }
   set_cpb_bits(s, cpb);
-}
-
-void Presets::CheckRules(OutVideoSettings& s, std::span<const PresetRule> rules) {
-  for (const PresetRule& rule : rules) {
-    const i32 value = rule.field.get(s);
-    if (value == rule.value) continue;
-    Restriction("Preset restriction E%d(incorrect value %d): for %s %s should be equal to %d%s", rule.message,
-                value, preset_name(id), rule.field.name, rule.value, ending());
-    if (keep_going) rule.field.set(s, rule.value);
-  }
 }
 
 }  // namespace h264

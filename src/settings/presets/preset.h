@@ -13,6 +13,7 @@
 
 #include "settings/checks.h"
 #include "settings/enc_settings.h"
+#include "settings/levels.h"
 
 namespace h264 {
 
@@ -30,24 +31,19 @@ struct FormatRequest {
   bool filling = false;  // asked by FillDefaults, not by CheckSettings
 };
 
-// One legal format of a preset that allows only a list of them, and what goes with it. The coded picture is
-// the size rounded up to whole macroblocks; the rest is cropped on the right and at the bottom.
+// One legal format of a preset that allows only a list of them, and what goes with it.
 struct ValidCombination {
-  i32 width, height, structure, rate;
-  i32 profile = 0;  // profile_id
-  i32 level = 100;
-  i32 search_range = 0;
-  i32 bit_rate = 0, max_bit_rate = 0, bit_rate_scale = 0;
-  i32 cpb_size = 0, cpb_size_scale = 0;  // bits
-  i32 picture_bytes = 0;                 // intra formats: the size of every coded picture
-  i32 sar_width = 0, sar_height = 0;
-  i32 gop_length = 0;
+  i32 width, height, structure;
+  i32 rate;  // of 24000/1001 and the like, either rounding matches
+  i32 level = kAutomaticLevel;
+  i32 picture_bytes = 0;               // intra formats: the size of every coded picture
+  i32 bit_rate = 0, max_bit_rate = 0;  // formats that fix the rate instead
 };
 
 // What the general defaults start from.
 struct CodingDefaults {
   i32 profile;  // profile_id
-  i32 level = 100;
+  i32 level = kAutomaticLevel;
   i32 search_range;
   i32 references;
   PublicRateMode rate_mode;
@@ -97,6 +93,8 @@ class Presets : public SettingsCheck {
 
   // When checking: the preset's rules. They report and correct; they never end the check.
   virtual void CheckPresetRestrictions(OutVideoSettings&) {}
+  // When checking, last: what follows from the level, which is only settled now.
+  virtual void FollowLevel(OutVideoSettings&) {}
 
   // ---- Tools for the hooks.
 
@@ -107,16 +105,41 @@ class Presets : public SettingsCheck {
   int CheckValidCombination(FormatRequest& request, std::span<const ValidCombination> table);
   const ValidCombination& combination() const { return *combination_; }
 
+  // Coding at a constant quantiser knows no buffer, whatever a preset would like to say about it.
+  static bool has_buffer_model(const OutVideoSettings& s) {
+    return static_cast<PublicRateMode>(s.bit_rate_mode) != PublicRateMode::ConstantQp;
+  }
+
   static void Write(OutVideoSettings& s, std::span<const PresetValue> values) {
     for (const PresetValue& v : values) v.field.set(s, v.value);
   }
 
+  // How messages name the preset, and the preset with its format: "H.264 Blu-ray 1920x1080i @25.00".
+  const char* name() const { return preset_name(id); }
+  struct FormatName {
+    char text[128];
+  };
+  FormatName format_name(const OutVideoSettings& s) const;
+
   // Reports pinned fields that hold another value and sets them when the check corrects.
-  void CheckRules(OutVideoSettings& s, std::span<const PresetRule> rules);
+  void CheckRules(OutVideoSettings& s, std::span<const PresetRule> rules) { CheckRules(s, rules, name()); }
+  void CheckRules(OutVideoSettings& s, std::span<const PresetRule> rules, const char* subject);
   void CheckRule(OutVideoSettings& s, const PresetRule& rule) { CheckRules(s, {&rule, 1}); }
 
+  // The format has this one level.
+  void PinLevel(OutVideoSettings& s, i32 level, const char* subject);
+  // The preset has these levels: an automatic one stays among them. False when the host asks for another one.
+  bool AllowLevels(const OutVideoSettings& s, i32 lowest, i32 highest);
+  void PinAspectRatio(OutVideoSettings& s, i32 width, i32 height);
+  // Baseline (where allowed), Main and High.
+  void CheckProfile(OutVideoSettings& s, bool baseline, const char* text);
+  // The XAVC formats allow only some combinations of primaries, transfer function and matrix.
+  void CheckXavcColours(OutVideoSettings& s, i32 bit_depth);
+
  private:
+  int CheckOnce(OutVideoSettings& s, u32 options);
   int CheckCommon(OutVideoSettings& s, u32 options);
+  bool IsSettled(const OutVideoSettings& s);  // another check would accept it as it is
 
   const ValidCombination* combination_ = nullptr;
 };

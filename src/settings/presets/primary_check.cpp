@@ -160,7 +160,7 @@ int Presets::CheckValidCombination(FormatRequest& r, std::span<const ValidCombin
     return asked == size || (crop_given && asked == ((size + 15) & ~15));
   };
   auto score = [&](const ValidCombination& row) {
-    return (r.rate == row.rate ? 0x1000 : 0) + (r.structure == row.structure ? 0x100 : 0) +
+    return (same_frame_rate(r.rate, row.rate) ? 0x1000 : 0) + (r.structure == row.structure ? 0x100 : 0) +
            (matches(r.height, row.height) ? 0x10 : 0) + (matches(r.width, row.width) ? 1 : 0);
   };
   const i64 area = i64{r.width} * r.height;
@@ -181,6 +181,7 @@ int Presets::CheckValidCombination(FormatRequest& r, std::span<const ValidCombin
     return kRefused;
   }
   combination_ = &row;
+  format_fixed = true;
   if (best == 0x1111) return kAccepted;
 
   const bool incomplete = r.rate == 0 || r.structure == -1 || r.width == 0 || r.height == 0;
