@@ -64,6 +64,7 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
 
   const int t = record_.type;
   double given = forced ? kPFactor * std::exp2((c.qp - 12) / 6.0) : 0;
+  if (is_precoded(&c)) given = last_scale_[t];
   if (!forced && pass_ >= 2) given = TwoPassScale();
   underflow_ = false;
   const double scale = OnePassScale(c, given);  // its model stays up to date in every case
@@ -143,8 +144,10 @@ int ABR_RC::AdjustRecodeQp(const EncFrameContext& c, const SizeCheck& check, i64
 void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool final) {
   RateControl::EndPicture(c, access_unit_bits, final);
   const int t = record_.type;
-  record_.qp = mean_mb_qp();
-  scale_ = last_scale_[t] = qp_to_scale(kPictureP, record_.qp);
+  if (!is_precoded(c)) {
+    record_.qp = mean_mb_qp();
+    scale_ = last_scale_[t] = qp_to_scale(kPictureP, record_.qp);
+  }
   if (final && writer_) {
     RcPictureRecord written = record_;
     // Skips say nothing of the picture: the second pass shall not take it for a cheap one.
@@ -157,7 +160,7 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   spent_bits_ += double(access_unit_bits);
   target_bits_ += record_.duration * bits_per_tick_;
   if (t == kPictureI) last_i_number_ = record_.number;
-  Learn(c, access_unit_bits);
+  if (!is_precoded(c)) Learn(c, access_unit_bits);
   spent_bits_ += double(hrd_.GetFillerBits());
 }
 

@@ -129,6 +129,10 @@ void Intra_RC::SetBudgetPadBytes(i64 bytes) {
 void Intra_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool final) {
   const int planned_qp = record_.qp;
   RateControl::EndPicture(c, access_unit_bits, final);
+  if (is_precoded(c)) {
+    spent_bits_ += double(access_unit_bits);
+    return;
+  }
   const int qp = c ? c->qp : planned_qp;
   const bool last_resort = c && c->final_attempt;
   const int codings = c ? c->recode_count : 1;

@@ -67,6 +67,7 @@ class RateControl {
   virtual const char* GetStatisticsError() const { return nullptr; }  // why the second pass runs as a first
   double GetSpentBits() const { return spent_bits_; }
   const HRD_State& GetHrdState() const { return hrd_; }
+  const RcPictureRecord& GetRecord() const { return record_; }  // of the picture begun last
 
  protected:
   void OpenPicture(EncFrameContext& context);  // fills the record
@@ -76,6 +77,8 @@ class RateControl {
   const EncSettings& settings() const { return *coding_->settings; }
   i32 picture_mbs() const { return record_.flags & kPicFrame ? frame_mbs_ : frame_mbs_ / 2; }
   i32 mean_mb_qp() const;  // of the picture's macroblocks, rounded
+  // The host's own access unit: it takes bits and time, and says nothing of quantisers.
+  static bool is_precoded(const EncFrameContext* c) { return c && c->frame && c->frame->precoded.size > 0; }
 
   // Assign for a strategy that is plain data.
   template <class Strategy>

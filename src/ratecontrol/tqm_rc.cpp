@@ -82,11 +82,13 @@ double TQM_RC::BPictureScale() const {
 
 void TQM_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool final) {
   RateControl::EndPicture(c, access_unit_bits, final);
+  hrd_.UpdateAfterPicture(access_unit_bits, 0, record_);
+  spent_bits_ += double(access_unit_bits + hrd_.GetFillerBits());
+  if (is_precoded(c)) return;
+
   const int t = record_.type;
   record_.qp = mean_mb_qp();
   const double scale = last_scale_[t] = qp_to_scale(t, record_.qp);
-  hrd_.UpdateAfterPicture(access_unit_bits, 0, record_);
-  spent_bits_ += double(access_unit_bits + hrd_.GetFillerBits());
   qp_sum_ = 0.95 * qp_sum_ + record_.qp + (t == kPictureI ? i_offset_ : 0);
   qp_weight_ = 0.95 * qp_weight_ + 1;
   if (t >= kPictureB) return;
