@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "api/encoding_session.h"
+#include "api/quality.h"
 #include "api/settings_state.h"
 #include "settings/validate.h"
 #include "syntax/headers/parameter_sets.h"
@@ -130,6 +131,18 @@ int CVideoEncoderAVC::GetStatistics(EncoderStatistics& out) const {
     session_->GetStatistics(out);
   else
     out = last_statistics_;
+  return 0;
+}
+
+int CVideoEncoderAVC::PrintSummary(std::FILE* file) const {
+  if (!file) return 1;
+  EncoderStatistics statistics;
+  GetStatistics(statistics);
+  EncSettings settings;
+  PictureFormat format;
+  SettingsLinks links;
+  settings_->Get(settings, format, links);
+  print_encoding_summary(file, statistics, settings.PrintProgress, 0);
   return 0;
 }
 

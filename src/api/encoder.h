@@ -1,8 +1,7 @@
 // The encoder behind an instance: settings, one session at a time, and the encoding loop.
 #pragma once
 
-#include <atomic>
-#include <mutex>
+#include <cstdio>
 
 #include "records/coded_unit.h"
 #include "records/source_frame.h"
@@ -39,6 +38,9 @@ class CVideoEncoderAVC {
   int SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links);
   int UpdateSettings(EncSettings& settings, PictureFormat& format);
   void GetSettings(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const;
+  // Trades speed for quality as settings.PerformanceLevel says (0 fastest, 15). 1: switched off, nothing
+  // done.
+  int ApplyPerformanceLevel(EncSettings& settings, const PictureFormat& format) const;
   int SetConfigData(const u8* bytes, int count);  // the settings-information block: 0, -1 or 2
 
   // 0; 2 when memory ran out; another value when a part couldn't start. Close after a failure.
@@ -56,6 +58,8 @@ class CVideoEncoderAVC {
   int AdvanceParameterSetIds();
 
   int GetStatistics(EncoderStatistics& out) const;  // times in milliseconds
+  // A summary, or one line of progress when the settings say so. 1: no file.
+  int PrintSummary(std::FILE* file) const;
 
  private:
   const PrinterTable printers_;
