@@ -188,7 +188,7 @@ struct EncSettings {
   i32 WriteAUD;                     // write access unit delimiters
   i32 WriteEOS;                     // write end of sequence
   i32 WriteTS;                      // write time stamps
-  i32 WriteSingleSEI;               // all SEI messages of an access unit in one NAL unit
+  i32 WriteSingleSEI;               // every SEI message in a NAL unit of its own
   i32 FramePackingArrangementMode;  // frame packing arrangement SEI mode
   i32 StreamCreationProductInfo;    // encoder identification message
   i32 WriteSPS;                     // SPS writing mode
