@@ -166,10 +166,10 @@ struct ReferenceDecoder {
     for (; range < 256; range *= 2) offset = offset << 1 | reader.Read(1);
   }
   u32 decision(u8& state) {
-    u32 lps = kCabacTables.range_lps[state][range >> 6 & 3], bin = state & 1;
+    u32 lps = kCabacTables.lps[state][range >> 6 & 3].range, bin = state & 1;
     range -= lps;
     if (offset >= range) offset -= range, range = lps, bin ^= 1;
-    state = kCabacTables.next_state[bin][state];
+    state = kCabacTables.next_state[state][bin];
     renormalise();
     return bin;
   }
@@ -244,16 +244,15 @@ TEST(Cabac, DecodesToTheSameBins) {
 TEST(Cabac, BinStrings) {
   struct Log {
     std::string bins;
-    const u8* base;
-    void decision(u8& state, u32 bin) { bins += {char('a' + (&state - base)), char('0' + bin)}; }
+    void decision(u8& state, u32 bin) { bins += {char('a' + state), char('0' + bin)}; }
     void bypass(u32 bits, int n) {
       while (n--) bins += char('0' + (bits >> n & 1));
     }
     void bypass_long(u32 bits, int n) { bypass(bits, n); }
   };
-  u8 c[4] = {};
+  u8 c[4] = {0, 1, 2, 3};
   auto log = [&](auto code) {
-    Log l{"", c};
+    Log l;
     code(l);
     return l.bins;
   };

@@ -58,11 +58,14 @@ constexpr CabacTables make_tables() {
   for (int state = 0; state < 64; ++state)
     for (int mps = 0; mps < 2; ++mps) {
       int s = state_byte(state, mps), lps = !mps;
-      for (int q = 0; q < 4; ++q) t.range_lps[s][q] = kRangeLps[state][q];
-      t.next_state[mps][s] = state_byte(state < 62 ? state + 1 : state, mps);
-      t.next_state[lps][s] = state_byte(kNextLps[state], state ? mps : lps);
-      t.cost[mps][s] = kMpsCost[state];
-      t.cost[lps][s] = kLpsCost[state];
+      for (int q = 0; q < 4; ++q) {
+        u8 range = kRangeLps[state][q];
+        t.lps[s][q] = {range, static_cast<u8>(std::countl_zero(u32{range}) - 23)};
+      }
+      t.next_state[s][mps] = state_byte(state < 62 ? state + 1 : state, mps);
+      t.next_state[s][lps] = state_byte(kNextLps[state], state ? mps : lps);
+      t.cost[s][mps] = kMpsCost[state];
+      t.cost[s][lps] = kLpsCost[state];
     }
   return t;
 }

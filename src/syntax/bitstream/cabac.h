@@ -13,9 +13,13 @@ class BitWriter;
 
 // A context's state byte: valMPS in bit 0, above it pStateIdx (valMPS 1) or 63 - pStateIdx (valMPS 0).
 struct CabacTables {
-  u8 range_lps[128][4];   // by state byte and bits 6 and 7 of the range
-  u8 next_state[2][128];  // by bin and state byte
-  u32 cost[2][128];       // of a bin, in 1/65536 bit
+  struct LessProbable {
+    u8 range;  // codIRangeLPS
+    u8 shift;  // what brings it back to 256 and above
+  };
+  LessProbable lps[128][4];  // by state byte and bits 6 and 7 of the range
+  u8 next_state[128][2];     // by state byte and bin
+  u32 cost[128][2];          // likewise: what the bin costs, in 1/65536 bit
 };
 extern const CabacTables kCabacTables;
 
@@ -84,15 +88,16 @@ struct CabacCost {
   u32 cost = 0;
 
   void decision(u8& state, u32 bin) {
-    cost += kCabacTables.cost[bin][state];
-    state = kCabacTables.next_state[bin][state];
+    cost += kCabacTables.cost[state][bin];
+    state = kCabacTables.next_state[state][bin];
   }
   void bypass(u32, int n) { cost += n * kBit; }
   void bypass_long(u32, int n) { cost += n * kBit; }
-  void terminate(u32 bin) { cost += kCabacTables.cost[bin][4]; }
+  void terminate(u32 bin) { cost += kCabacTables.cost[4][bin]; }
 };
 
-inline void CabacEngine::shift(int n) {
+// The coder must stay inlined where it is a local variable: one call with its address puts it into memory.
+[[gnu::always_inline]] inline void CabacEngine::shift(int n) {
   low <<= n;
   queued += n;
   if (queued >= 32) [[unlikely]] {
@@ -102,28 +107,29 @@ inline void CabacEngine::shift(int n) {
   }
 }
 
-inline void CabacEngine::decision(u8& state, u32 bin) {
+[[gnu::always_inline]] inline void CabacEngine::decision(u8& state, u32 bin) {
   u32 s = state;
-  u32 lps = kCabacTables.range_lps[s][range >> 6 & 3];
-  u32 mps = range - lps;
-  state = kCabacTables.next_state[bin][s];
-  bool less_probable = (s ^ bin) & 1;
-  low += less_probable ? mps : 0;
-  range = less_probable ? lps : mps;
-  int n = std::countl_zero(range) - 23;
-  range <<= n;
+  CabacTables::LessProbable lps = kCabacTables.lps[s][range >> 6 & 3];
+  u32 mps = range - lps.range;
+  state = kCabacTables.next_state[s][bin];
+  // Which of the two it is can't be foreseen: select, don't branch.
+  u32 less_probable = 0 - ((s ^ bin) & 1);
+  u32 n = mps >> 8 ^ 1;
+  n ^= (n ^ lps.shift) & less_probable;
+  low += mps & less_probable;
+  range = (mps ^ ((mps ^ lps.range) & less_probable)) << n;
   ++bins;
   shift(n);
 }
 
-inline void CabacEngine::bypass(u32 bits, int n) {
+[[gnu::always_inline]] inline void CabacEngine::bypass(u32 bits, int n) {
   low = (low << n) + u64{range} * bits;
   bins += n;
   queued += n;
   shift(0);
 }
 
-inline void CabacEngine::bypass_long(u32 bits, int n) {
+[[gnu::always_inline]] inline void CabacEngine::bypass_long(u32 bits, int n) {
   if (n > 16) {
     bypass(bits >> 16, n - 16);
     n = 16;
@@ -133,7 +139,7 @@ inline void CabacEngine::bypass_long(u32 bits, int n) {
 
 // v ones and a closing 0: the first bin with state c[0], all others with c[1].
 template <class Coder>
-void cabac_encode_unary(Coder& coder, u32 v, u8* c) {
+[[gnu::always_inline]] inline void cabac_encode_unary(Coder& coder, u32 v, u8* c) {
   if (!v) return coder.decision(c[0], 0);
   coder.decision(c[0], 1);
   while (--v) coder.decision(c[1], 1);
@@ -142,7 +148,7 @@ void cabac_encode_unary(Coder& coder, u32 v, u8* c) {
 
 // The k-th order Exp-Golomb suffix of UEGk binarisations, and behind it one more bin, the sign.
 template <class Coder>
-void cabac_encode_suffix(Coder& coder, u32 value, int k, u32 sign) {
+[[gnu::always_inline]] inline void cabac_encode_suffix(Coder& coder, u32 value, int k, u32 sign) {
   u32 v = value + (1u << k);  // prefix: as many ones as v is longer than k + 1 bits
   int more = std::bit_width(v) - 1 - k;
   u32 ones = (1u << more) - 1;
@@ -153,16 +159,18 @@ void cabac_encode_suffix(Coder& coder, u32 value, int k, u32 sign) {
 
 // coeff_abs_level_minus1 without its first bin, v = |level| - 2, and the sign.
 template <class Coder>
-void cabac_encode_level_rest(Coder& coder, u32 v, u32 sign, u8& state) {
-  for (u32 i = v < 13 ? v : 13; i; --i) coder.decision(state, 1);
-  if (v >= 13) return cabac_encode_suffix(coder, v - 13, 0, sign);
-  coder.decision(state, 0);
-  coder.bypass(sign, 1);
+[[gnu::always_inline]] inline void cabac_encode_level_rest(Coder& coder, u32 v, u32 sign, u8& state) {
+  u8 s = state;
+  for (u32 i = v < 13 ? v : 13; i; --i) coder.decision(s, 1);
+  if (v < 13) coder.decision(s, 0);
+  state = s;
+  if (v < 13) return coder.bypass(sign, 1);
+  cabac_encode_suffix(coder, v - 13, 0, sign);
 }
 
 // An mvd component without its first bin, v = |mvd| - 1, and the sign.
 template <class Coder>
-void cabac_encode_mvd_rest(Coder& coder, u32 v, u32 sign, u8* c) {
+[[gnu::always_inline]] inline void cabac_encode_mvd_rest(Coder& coder, u32 v, u32 sign, u8* c) {
   for (u32 i = 0; i < v && i < 8; ++i) coder.decision(c[i < 3 ? i : 3], 1);
   if (v >= 8) return cabac_encode_suffix(coder, v - 8, 3, sign);
   coder.decision(c[v < 3 ? v : 3], 0);
