@@ -342,7 +342,7 @@ void EncodingSession::DeliverUnit(Flight& f) {
     u32* t = u.picture_timing_block;
     t[0] = c.cpb_removal_delay;
     t[1] = c.dpb_output_delay;
-    t[2] = c.pic_struct;
+    t[2] = c.timing.pic_struct;
     t[8] = c.timing.counting_type;
     t[12] = c.timing.n_frames;
     t[13] = c.timing.seconds;
@@ -355,7 +355,7 @@ void EncodingSession::DeliverUnit(Flight& f) {
     u.buffering_period_block[2] = c.initial_removal_delay_offset;
   }
   i32* r = u.coding_record;
-  r[0] = c.qp;
+  r[0] = f.planned_qp;
   r[1] = c.recode_count;
   r[2] = c.write_count;
   r[3] = static_cast<i32>(c.estimated_bits);

@@ -75,6 +75,7 @@ int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
 
 int EncodingSession::Start(i32 first_time) {
   stop_ = false;
+  settings_.EndSequence();
   if (const int result = source_->Start(first_time)) return result;
   loop_->Fork(RunLoop, this);
   return 0;
@@ -90,6 +91,7 @@ void EncodingSession::Finish() {
 
 void EncodingSession::Flush() {
   source_->Drain();
+  settings_.EndSequence();
   resume_.set();
 }
 
@@ -228,7 +230,7 @@ void EncodingSession::ChooseQuantiser(Flight& f) {
   }
   c.emergency = 0;
   c.size_ratio = size_ratio_[c.type];
-  c.qp = planning_->BeginPicture(c, false);
+  c.qp = f.planned_qp = planning_->BeginPicture(c, false);
   c.emergency = c.type != kPictureI && planning_->GetUnderflowFlag();
   c.final_attempt = c.recode_count = c.write_count = 0;
   f.planned_level = planning_->GetCpbFullnessBits();

@@ -31,7 +31,8 @@ struct Flight {
   bool may_lower_qp = true;
   i64 pad_bits = 0;  // to be added behind the slices
   i32 previous_filler = 0;
-  i64 estimated_slice_bits = 0;              // of the last encode
+  i64 estimated_slice_bits = 0;  // of the last encode
+  i32 planned_qp = 0;
   i32 planned_level = 0, written_level = 0;  // buffer fullness of the two controllers, in bits
   i32 attempts = 0;
 };

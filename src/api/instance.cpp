@@ -87,7 +87,7 @@ EncoderHandle* h264OutVideoNew(HostResourceCallback get_rc, const OutVideoSettin
 void h264OutVideoFree(EncoderHandle* handle) {
   if (!handle) return;
   handle->printers.dbg_printf(handle, 1, "H.264/AVC: Destroying encoder instance ...");
-  handle->session.ended = true;  // a session that still runs delivers nothing more
+  handle->callback.end();  // a session that still runs delivers nothing more
   if (handle->encoder.GetState() == EncoderState::Ready) handle->encoder.Finish();
   handle->encoder.Close();
   HostDelete{handle->printers.free}(handle);

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "convert/converter.h"
+#include "records/picture.h"
 #include "settings/convert.h"
 
 namespace h264 {
@@ -12,7 +13,7 @@ namespace {
 // The rate of the session so far; what the settings promise before anything is out.
 i32 measured_bit_rate(const EncSettings& s, const OutputSession& session) {
   if (!session.bytes_delivered) return s.AvgBitrate;
-  const i64 pictures = std::max<i64>(session.times.last_decoding / 2, 1);
+  const i64 pictures = std::max<i64>(session.last_decoding / 2, 1);
   const double seconds = double(pictures) * s.NumUnitsInTick / std::max(s.TimeScale, 1);
   return static_cast<i32>(std::min(session.bytes_delivered * 8 / seconds, 2147483647.0));
 }
@@ -126,7 +127,7 @@ void StdVideoCallback::send_statistics() {
 
 int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   OutputSession& session = *session_;
-  if (session.ended || unit.size <= 0) return 1;
+  if (ended_ || unit.size <= 0) return 1;
   const bool picture = unit.picture_type >= 0;
   if (picture) {
     if (unit.kind == 1)
@@ -140,7 +141,7 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   }
 
   if (!write_to_output_stream(session.stream, unit.data, unit.size)) {
-    session.ended = true;
+    end();
     printers_.err_printf("H.264/AVC Error: Unable to transfer data to the output stream.");
     return 1;
   }
@@ -161,7 +162,10 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   if (user_bytes) std::memcpy(&info, unit.user_bytes, std::min<size_t>(sizeof info, unit.user_byte_count));
   AuxTimestampInfo stamp;
   fill_timestamp_info(*settings_, printers_, unit.picture_type, unit.has_sps, unit.size, unit.dts, unit.pts,
-                      session.display_delay, user_bytes ? &info : nullptr, session.times, stamp);
+                      session.display_delay, user_bytes ? &info : nullptr, stamp);
+  const bool anchor = unit.picture_type == kPictureI || unit.picture_type == kPictureP;
+  if (anchor && (unit.picture_flags & (kPicFrame | kPicFirstField))) session.last_reference = unit.pts;
+  session.last_decoding = unit.dts;
   session.bytes_delivered += unit.size;
   send(H264_AUX_TIMESTAMPS, stamp);
   printers_.dbg_printf(instance_, 4, "H.264/AVC: DTS = %d (%d), PTS = %d (%d)",

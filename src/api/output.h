@@ -1,6 +1,8 @@
 // The way out: coded units with their records into the host's stream, previews into the host's frames.
 #pragma once
 
+#include <atomic>
+
 #include "api/encoder.h"
 #include "api/timestamps.h"
 
@@ -10,10 +12,10 @@ namespace h264 {
 struct OutputSession {
   OutputStream* stream = nullptr;
   MultipassStream* multipass = nullptr;
-  i32 display_delay = 0;  // fields
-  TimeCounts times;
+  i32 display_delay = 0;   // fields, as the next two
+  i32 last_reference = 0;  // PTS count of the last I or P frame: a new sequence goes on behind it
+  i32 last_decoding = 0;   // DTS count of the last picture
   u64 bytes_delivered = 0;
-  bool ended = false;      // the stream refused bytes: nothing is written or accepted any more
   u32 stat_out_count = 0;  // bytes in the statistics buffer, written by rate control
 };
 
@@ -28,7 +30,12 @@ class StdVideoCallback final : public IVideoCallback {
     links_ = &links;
     session_ = &session;
     last_total_ms_ = last_pure_ms_ = 0;
+    ended_ = false;
   }
+
+  // Nothing is written or accepted any more: the stream refused bytes, or the instance goes.
+  void end() { ended_ = true; }
+  bool ended() const { return ended_; }
 
   int DeliverAccessUnit(CodedUnitInfo& unit) override;
   int DeliverPreview(const PreviewRequest& request) override;
@@ -48,6 +55,7 @@ class StdVideoCallback final : public IVideoCallback {
   const SettingsLinks* links_ = nullptr;
   OutputSession* session_ = nullptr;
   u64 last_total_ms_ = 0, last_pure_ms_ = 0;
+  std::atomic<bool> ended_{false};
 };
 
 // Returns `size`, or 0 when the stream refused a buffer. A stream that asks for chunks of 0 bytes wants none.

@@ -161,7 +161,7 @@ void follow_side_info(EncoderHandle& handle, const ReencodeSideInfo* info) {
     handle.last_side_kind = 0;
     handle.encoder.Finish();
     handle.encoder.AdvanceParameterSetIds();
-    handle.encoder.Start(handle.session.times.last_reference);
+    handle.encoder.Start(handle.session.last_reference);
   }
   handle.last_side_mode = 0;
 }
@@ -214,7 +214,7 @@ int32_t h264OutVideoPutFrameV(EncoderHandle* handle, InputVideoFrame* frame, uin
                               const uintptr_t* words) {
   if (!handle || !frame || handle->encoder.GetState() != EncoderState::Ready) return 1;
   int result = 1;
-  if (!handle->session.ended && handle->session.stream) {
+  if (!handle->callback.ended() && handle->session.stream) {
     try {
       result = put_frame(*handle, *frame, options, words);
     } catch (const std::bad_alloc&) {

@@ -118,7 +118,7 @@ void reset_session(EncoderHandle& handle, OutputStream* stream) {
 
 int finish_session(EncoderHandle& handle, bool abort) {
   const bool ready = handle.encoder.GetState() == EncoderState::Ready;
-  if (ready && !abort && !handle.session.ended && !handle.flushed) {
+  if (ready && !abort && !handle.callback.ended() && !handle.flushed) {
     handle.encoder.Flush();
     handle.flushed = true;
   }
@@ -145,6 +145,8 @@ int32_t h264OutVideoInit(EncoderHandle* handle, OutputStream* stream, uint32_t o
   try {
     reset_session(*handle, stream);
     handle->encoder.GetSettings(handle->settings, handle->format, handle->links);
+    handle->links.stat_in_buffer = handle->stat_in.data();  // what an earlier session left
+    handle->links.stat_out_buffer = handle->stat_out.data();
     std::strcpy(handle->settings.VersionText, kVersion);
     if (const int result = read_options(*handle, options, words)) return result;
     if (handle->encoder.SetSettings(handle->settings, handle->format, handle->links) != 0) return 1;
@@ -165,7 +167,7 @@ int32_t h264OutVideoInit(EncoderHandle* handle, OutputStream* stream, uint32_t o
 
 int32_t h264OutVideoFlush(EncoderHandle* handle, uint32_t abort) {
   if (!handle || handle->encoder.GetState() != EncoderState::Ready) return 1;
-  if (!abort && !handle->session.ended) {
+  if (!abort && !handle->callback.ended()) {
     handle->printers.inf_printf("H.264/AVC: Flush");
     handle->encoder.Flush();
     handle->flushed = true;
@@ -174,8 +176,7 @@ int32_t h264OutVideoFlush(EncoderHandle* handle, uint32_t abort) {
   handle->printers.inf_printf("H.264/AVC: Abort");
   handle->encoder.Finish();
   handle->encoder.ResetQueue();
-  if (abort && !handle->session.ended)
-    return handle->encoder.Start(handle->session.times.last_reference) != 0;
+  if (abort && !handle->callback.ended()) return handle->encoder.Start(handle->session.last_reference) != 0;
   return 0;
 }
 

@@ -4,6 +4,8 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <limits>
+#include <utility>
 
 #include "analysis/denoise.h"
 #include "analysis/mv_cost.h"
@@ -92,10 +94,20 @@ void SettingsState::Schedule(const EncSettings& settings, i32 frame) {
 
 int SettingsState::SetConfigData(const u8* bytes, int count) {
   if (!bytes || count < 1 || count > kConfigBytes) return -1;
-  if (!config_ && !config_.allocate(kConfigBytes, allocator_)) return 2;
-  std::memcpy(config_.data(), bytes, count);
-  config_size_ = count;
+  if (!next_config_ && !next_config_.allocate(kConfigBytes, allocator_)) return 2;
+  std::memcpy(next_config_.data(), bytes, count);
+  next_config_size_ = count;
   return 0;
+}
+
+void SettingsState::AdvanceParameterSetIds() {
+  ++sequence_;
+  DeriveParams();
+}
+
+void SettingsState::EndSequence() {
+  const std::lock_guard lock(mutex_);
+  apply_from_ = std::numeric_limits<i32>::min();
 }
 
 void SettingsState::DeriveParams() {
@@ -116,8 +128,11 @@ int SettingsState::Derive() {
   c.chroma = &params_.chroma;
   c.mb_map = &params_.mb_map;
   c.bit_depth = params_.sps.bit_depth_luma_minus8 + 8;
-  c.settings_info = config_.data();
-  c.settings_info_size = config_size_;
+  if (next_config_size_) {
+    config_.swap(next_config_);
+    c.settings_info = config_.data();
+    c.settings_info_size = std::exchange(next_config_size_, 0);
+  }
   if (init_me_tables(c.mv_cost, *c.luma, kMaxMvComponent, current_.SearchMode, allocator_) != 0) return 2;
   if (!BuildLevelCosts()) return 2;
   fill_rd_lambda(c.rd_lambda, c.bit_depth);

@@ -25,8 +25,11 @@ class SettingsState {
   // Takes effect with the first picture at or after `frame` that can carry it: coding tools at once, what
   // stands in the parameter sets with an IDR picture.
   void Schedule(const EncSettings& settings, i32 frame);
-  int SetConfigData(const u8* bytes, int count);  // 0, -1 or 2
-  void AdvanceParameterSetIds() { ++sequence_; }  // between sequences
+  int SetConfigData(const u8* bytes, int count);  // for the next session: 0, -1 or 2
+  // Between sequences, while nothing is in coding.
+  void AdvanceParameterSetIds();
+  // All frames have left, and frame numbers begin anew: a change that waits holds from the next one on.
+  void EndSequence();
 
   // Derives everything and builds the tables of a session. Returns 0, or 2 when memory runs out.
   int Derive();
@@ -58,9 +61,9 @@ class SettingsState {
   StreamParams params_;
   CodingContext coding_;
   AlignedBuffer<u8> level_cost_;
-  AlignedBuffer<u8> config_;
-  i32 config_size_ = 0;
-  i32 sequence_ = 0;  // restarts of the stream so far
+  AlignedBuffer<u8> config_, next_config_;
+  i32 next_config_size_ = 0;  // 0: the old block holds
+  i32 sequence_ = 0;          // restarts of the stream so far
   PsnrMonitorChannel monitor_;
 
   mutable std::mutex mutex_;  // guards the change, and current_ against a host that reads it

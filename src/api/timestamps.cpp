@@ -37,16 +37,11 @@ i32 picture_code(const EncSettings& s, i32 picture_type) {
 
 void fill_timestamp_info(const EncSettings& s, const PrinterTable& printers, i32 picture_type, bool has_sps,
                          i32 size, i32 dts_count, i32 pts_count, i32 delay, const FrameUserInfo* info,
-                         TimeCounts& counts, AuxTimestampInfo& out) {
+                         AuxTimestampInfo& out) {
   out = {};
   out.size = size;
   out.picture_code = static_cast<u16>(picture_code(s, picture_type));
   out.sequence = has_sps ? 3 : 0;
-  if (out.picture_code != 3) {
-    counts.previous_reference = counts.last_reference;
-    counts.last_reference = pts_count;
-  }
-  counts.last_decoding = dts_count;
 
   TimePair time = compute_timestamps(s, dts_count, pts_count, delay);
   if (s.NormalizeDTS && time.dts < 0)

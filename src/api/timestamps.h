@@ -7,13 +7,6 @@
 
 namespace h264 {
 
-// The counts that time stamps carry from one access unit to the next, all in fields.
-struct TimeCounts {
-  i32 last_reference = 0;      // PTS count of the last reference picture
-  i32 previous_reference = 0;  // of the one before it
-  i32 last_decoding = 0;       // DTS count of the last picture
-};
-
 struct TimePair {
   i64 dts, pts;
 };
@@ -26,7 +19,7 @@ TimePair compute_timestamps(const EncSettings& settings, i32 dts_count, i32 pts_
 // `info` is the block that came with the frame, or null: time stamps then follow its time.
 void fill_timestamp_info(const EncSettings& settings, const PrinterTable& printers, i32 picture_type,
                          bool has_sps, i32 size, i32 dts_count, i32 pts_count, i32 delay,
-                         const FrameUserInfo* info, TimeCounts& counts, AuxTimestampInfo& out);
+                         const FrameUserInfo* info, AuxTimestampInfo& out);
 
 // 1 I, 2 P, 3 B; 4 a reference B picture when the settings ask for it; 0 a bare NAL unit.
 i32 picture_code(const EncSettings& settings, i32 picture_type);

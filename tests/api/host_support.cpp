@@ -75,12 +75,8 @@ Bytes Clip::frame(int t) const {
 }
 
 uint32_t Clip::fourcc() const {
-  char code[5] = "I420";
-  if (depth > 8) {
-    std::snprintf(code, sizeof code, "X%d%02d", wide_chroma ? 2 : 0, depth);
-  } else if (wide_chroma) {
-    std::strcpy(code, "I422");
-  }
+  std::string code = wide_chroma ? "I422" : "I420";
+  if (depth > 8) code = std::string(wide_chroma ? "X2" : "X0") + (depth == 9 ? "09" : "10");
   return code[0] | code[1] << 8 | code[2] << 16 | code[3] << 24;
 }
 
@@ -189,48 +185,68 @@ Sink::Sink() {
   functions = &kFunctions;
 }
 
+PreviewFrame preview_frame(const Clip& clip, uint8_t* samples) {
+  PreviewFrame p{};
+  p.width = clip.width;
+  p.height = clip.height;
+  p.fourcc = clip.fourcc();
+  const size_t luma = size_t(clip.stride()) * clip.height;
+  p.plane[0] = samples;
+  p.plane[1] = p.plane[0] + luma;
+  p.plane[2] = p.plane[1] + luma / (clip.wide_chroma ? 2 : 4);
+  p.stride[0] = clip.stride();
+  p.stride[1] = p.stride[2] = clip.stride() / 2;
+  return p;
+}
+
+Host::Host(const OutVideoSettings& settings, const Clip& clip, HostResourceCallback get_rc)
+    : clip(clip), encoder(h264OutVideoNew(get_rc ? get_rc : find_resource, &settings)) {}
+
+int Host::init(uint32_t options, const std::vector<uintptr_t>& words) {
+  return h264OutVideoInit(encoder, &sink, options, words.empty() ? nullptr : words.data());
+}
+
+int Host::put(uint32_t options, std::vector<uintptr_t> words) {
+  Bytes picture = clip.frame(frames_put());
+  Picture& p = pictures_.emplace_back();
+  if (with_recon) {
+    p.samples.resize(picture.size());
+    p.preview = preview_frame(clip, p.samples.data());
+    const bool after_source = options & H264_FRAME_SOURCE_PREVIEW;
+    words.insert(words.begin() + after_source, reinterpret_cast<uintptr_t>(&p.preview));
+    options |= H264_FRAME_RECON_PREVIEW;
+  }
+  return h264OutVideoPutFrame(encoder, picture.data(), clip.stride(), clip.width, clip.height, clip.fourcc(),
+                              options, words.empty() ? nullptr : words.data());
+}
+
+void Host::put_frames(int count) {
+  for (int i = 0; i < count; ++i) EXPECT_EQ(put(), 0);
+}
+
+Bytes Host::recon() const {
+  Bytes all;
+  for (int i = 0; i < frames_put(); ++i)
+    if (coded(i)) all.insert(all.end(), pictures_[i].samples.begin(), pictures_[i].samples.end());
+  return all;
+}
+
 Result encode(const OutVideoSettings& settings, const Clip& clip, int frames, bool with_recon) {
   Result result;
   take_messages();
-  Sink sink;
-  EncoderHandle* encoder = h264OutVideoNew(find_resource, &settings);
-  if (!encoder) {
+  Host host(settings, clip);
+  if (!host.encoder) {
     ADD_FAILURE() << "no encoder";
     return result;
   }
-  EXPECT_EQ(h264OutVideoInit(encoder, &sink, 0, nullptr), 0);
-
-  // Every input frame has its place in the reconstruction.
-  const size_t frame_bytes = clip.frame(0).size();
-  std::vector<PreviewFrame> previews(frames);
-  if (with_recon) result.recon.resize(frame_bytes * frames);
-  for (int i = 0; i < frames; ++i) {
-    Bytes picture = clip.frame(i);
-    uintptr_t word = 0;
-    if (with_recon) {
-      PreviewFrame& p = previews[i] = {};
-      p.width = clip.width;
-      p.height = clip.height;
-      p.fourcc = clip.fourcc();
-      const size_t luma = size_t(clip.stride()) * clip.height;
-      p.plane[0] = result.recon.data() + i * frame_bytes;
-      p.plane[1] = p.plane[0] + luma;
-      p.plane[2] = p.plane[1] + luma / (clip.wide_chroma ? 2 : 4);
-      p.stride[0] = clip.stride();
-      p.stride[1] = p.stride[2] = clip.stride() / 2;
-      word = reinterpret_cast<uintptr_t>(&p);
-    }
-    EXPECT_EQ(
-        h264OutVideoPutFrame(encoder, picture.data(), clip.stride(), clip.width, clip.height, clip.fourcc(),
-                             with_recon ? H264_FRAME_RECON_PREVIEW : 0, with_recon ? &word : nullptr),
-        0);
-  }
-  EXPECT_EQ(h264OutVideoDone(encoder, 0), 0);
-  h264OutVideoFree(encoder);
-  for (const PreviewFrame& p : previews)
-    if (with_recon) EXPECT_EQ(p.flags & H264_PREVIEW_FILLED, H264_PREVIEW_FILLED);
-  result.stream = std::move(sink.stream);
-  result.units = std::move(sink.units);
+  host.with_recon = with_recon;
+  EXPECT_EQ(host.init(), 0);
+  host.put_frames(frames);
+  EXPECT_EQ(host.done(), 0);
+  for (int i = 0; with_recon && i < frames; ++i) EXPECT_TRUE(host.coded(i)) << "frame " << i;
+  result.recon = host.recon();
+  result.stream = std::move(host.sink.stream);
+  result.units = std::move(host.sink.units);
   result.errors = take_messages();
   return result;
 }

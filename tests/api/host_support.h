@@ -1,6 +1,7 @@
 // A small host: codes generated clips through the exported functions and keeps all that arrives.
 #pragma once
 
+#include <deque>
 #include <string>
 #include <utility>
 #include <vector>
@@ -58,6 +59,41 @@ class Sink : public OutputStream {
   Bytes buffer_;
 };
 
+// One instance with its stream, fed with a clip, and all that it reconstructs.
+class Host {
+ public:
+  explicit Host(const OutVideoSettings& settings, const Clip& clip, HostResourceCallback get_rc = nullptr);
+  ~Host() { h264OutVideoFree(encoder); }
+  Host(const Host&) = delete;
+  Host& operator=(const Host&) = delete;
+
+  int init(uint32_t options = 0, const std::vector<uintptr_t>& words = {});
+  // The next frame of the clip; `words` belong to the options.
+  int put(uint32_t options = 0, std::vector<uintptr_t> words = {});
+  void put_frames(int count);  // fails the test when one is refused
+  int flush(bool abort = false) { return h264OutVideoFlush(encoder, abort); }
+  int done(bool abort = false) { return h264OutVideoDone(encoder, abort); }
+
+  int frames_put() const { return static_cast<int>(pictures_.size()); }
+  bool coded(int frame) const { return pictures_[frame].preview.flags & H264_PREVIEW_FILLED; }
+  Bytes recon() const;  // of all coded frames, in display order
+
+  const Clip clip;
+  EncoderHandle* const encoder;
+  Sink sink;
+  bool with_recon = true;  // it costs time: switch it off where nobody looks
+
+ private:
+  struct Picture {
+    PreviewFrame preview{};
+    Bytes samples;
+  };
+  std::deque<Picture> pictures_;
+};
+
+// A frame in the clip's format over tight planes.
+PreviewFrame preview_frame(const Clip& clip, uint8_t* samples);
+
 struct Result {
   Bytes stream;
   Bytes recon;  // in display order
@@ -65,10 +101,10 @@ struct Result {
   std::vector<std::string> errors;  // that the library printed
 };
 
-// A session from start to end. The reconstruction costs time: leave it out where nobody looks.
+// A session from start to end.
 Result encode(const OutVideoSettings& settings, const Clip& clip, int frames, bool with_recon = true);
 
-// Errors go to a list that belongs to the calling thread's last `encode` or `collect_messages`.
+// Keeps errors and warnings, of all instances together, until they are taken.
 HostResourceCallback resources();
 std::vector<std::string> take_messages();
 

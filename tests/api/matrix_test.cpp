@@ -197,7 +197,7 @@ TEST_P(Matrix, DecoderShowsTheReconstruction) {
   EXPECT_EQ(sps.mb_adaptive_frame_field_flag, row.structure == kMbaff);
   EXPECT_EQ(units[0].slices[0].field_pic_flag, row.structure == kFieldPictures);
   EXPECT_EQ(units[0].pps().entropy_coding_mode_flag, settings.entropy_coding_mode);
-  if (row.expect) EXPECT_TRUE(row.expect(units)) << "the stream doesn't use what it was asked for";
+  EXPECT_TRUE(!row.expect || row.expect(units)) << "the stream doesn't use what it was asked for";
 }
 
 INSTANTIATE_TEST_SUITE_P(Streams, Matrix, testing::ValuesIn(kRows),
