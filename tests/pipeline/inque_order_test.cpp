@@ -89,6 +89,23 @@ TEST(InputQueue, FollowsTheHostsKeyPoints) {
   EXPECT_EQ("I0 K2 B1 P4 B3 I5 I6 P9 B7 B8 ", run.order);
 }
 
+TEST(InputQueue, MarksTheEndOfASequence) {
+  InputRun run;
+  run.coding.settings.WriteEOS = 2;
+  run.coding.settings.MaxIntraPeriod = 4;
+  run.coding.settings.BFramesCount = 2;
+  run.Init();
+  std::vector<i32> last;
+  run.StartEncoder(1, [&](SourceFrameData& f) {
+    if (f.picture.end_of_sequence) last.push_back(f.info.frame_counter);
+  });
+  for (int i = 0; i < 10; ++i) run.Put(i);
+  run.queue.Drain();
+  run.StopEncoder();
+  EXPECT_EQ("I0 P3 B1 B2 I4 P7 B5 B6 I8 P9 ", run.order);
+  EXPECT_EQ((std::vector<i32>{2, 6}), last);
+}
+
 TEST(InputQueue, CountsPulldownInFields) {
   struct {
     i32 mode, top_first;

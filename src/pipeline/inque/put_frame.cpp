@@ -41,12 +41,12 @@ int src_queue_c::PutFrame(const FrameDescriptor& d) {
   src_frame_c* frame = pool_.TakeFree();
   if (!frame) return -1;
   frame->Reset();
-  TakeUserData(*frame, d);
   const int result = d.compressed ? TakePrecodedUnit(*frame, d) : importer_.Import(frame->picture, d);
   if (result != 0) {
     pool_.LetGo(*frame);  // no number and no time was given to it
     return result;
   }
+  TakeUserData(*frame, d);
   Fill(*frame, d);
   {
     std::lock_guard lock(mutex_);
@@ -97,7 +97,6 @@ void src_queue_c::Fill(src_frame_c& f, const FrameDescriptor& d) {
 
   f.record.kind = d.forced_code;
   f.record.near_key_point = d.near_chapter;
-  f.record.field_index = 0;
   f.chapter_distance = d.chapter_distance;
   f.time_base = last_time_base_ = d.field_offset;
   f.preview[0] = d.preview_source;
@@ -174,15 +173,7 @@ void src_queue_c::QueueFrame(src_frame_c& f) {
     return;
   }
   if (decision == CodingDecision::Anchor) settle_anchor_kind(f, config_);
-  if (f.info.idr) {
-    CloseGroup(false);
-    if (config_.mark_end_of_sequence) {
-      std::lock_guard lock(mutex_);
-      if (queued_ > 0) ring_[(read_ + queued_ - 1) % ring_.size()]->picture.end_of_sequence = 1;
-    }
-    f.user_data.key_list = pending_user_data_;
-    pending_user_data_ = nullptr;
-  }
+  if (f.info.idr) CloseGroup(false);
   InsertFrame(f);
   if (config_.synchronous) WaitUntilIdle();
 }
@@ -197,8 +188,7 @@ void src_queue_c::CloseGroup(bool end_of_stream) {
   }
   src_frame_c& last = *held_.back();
   held_.pop_back();
-  // The first frames of a stream with leading pictures may be all there is: then the last one becomes its
-  // start.
+  // A stream of leading pictures alone: the last one becomes its start.
   const bool key = config_.leading_pictures && last.info.frame_counter - counters_.last_key + 1 >=
                                                    config_.idr_interval - config_.b_frames + 1;
   set_decision(last, key ? CodingDecision::Key : CodingDecision::Anchor,
@@ -208,11 +198,20 @@ void src_queue_c::CloseGroup(bool end_of_stream) {
   InsertFrame(last);
 }
 
+void src_queue_c::BeginSequence(src_frame_c& idr) {
+  if (config_.mark_end_of_sequence) {
+    std::lock_guard lock(mutex_);
+    if (queued_ > 0) ring_[(read_ + queued_ - 1) % ring_.size()]->picture.end_of_sequence = 1;
+  }
+  idr.user_data.key_list = pending_user_data_;
+  pending_user_data_ = nullptr;
+}
+
 // Sends an anchor or key frame out, and behind it the B frames that waited for it.
 void src_queue_c::InsertFrame(src_frame_c& f) {
-  const bool key = f.info.decision == static_cast<i32>(CodingDecision::Key);
+  if (f.info.idr) BeginSequence(f);
   f.info.reference = 1;
-  SetTiming(f, counters_.keys);
+  SetTiming(f);
   references_.Add(f);
   group_.assign(1, &f);
 
@@ -224,7 +223,7 @@ void src_queue_c::InsertFrame(src_frame_c& f) {
         (group_.size() > 1 && b->info.level == 0) || (config_.b_frames == 7 && b->info.level == 1);
     if (has_b_references && behind_reference) AnalyseHeldFrame(*b, false);
     AnalyseHeldFrame(*b, true);
-    SetTiming(*b, counters_.keys - (key ? 1 : 0));  // they belong to the group before a key frame
+    SetTiming(*b);
     if (b->info.reference) references_.Add(*b);
     group_.push_back(b);
   }
@@ -261,9 +260,8 @@ void src_queue_c::AnalyseHeldFrame(src_frame_c& f, bool future) {
 }
 
 // Fills the frame's record, in coding order.
-void src_queue_c::SetTiming(src_frame_c& f, i32 key_count) {
+void src_queue_c::SetTiming(src_frame_c& f) {
   FieldAnalysisRecord& r = f.record;
-  r.coding_sequence = coding_sequence_++;
   r.decode_time = decode_clock_;
   r.initial_delay = pulldown_delay_;
   r.removal_delay = decode_clock_ - idr_decode_time_;
@@ -275,14 +273,13 @@ void src_queue_c::SetTiming(src_frame_c& f, i32 key_count) {
   if (f.info.idr) idr_decode_time_ = decode_clock_;
   decode_clock_ += f.info.duration;
 
-  r.key_count = key_count;
   r.user_info = f.user_info;
   r.user_info_size = f.user_info_size;
   r.decision = f.info.decision;
   r.level = f.info.level;
   r.frame_counter = f.info.frame_counter;
   r.duration = f.info.duration;
-  r.first_presentation_time = r.presentation_time = f.info.presentation_time;
+  r.presentation_time = f.info.presentation_time;
   r.complexity = f.picture.complexity;
   r.reference = f.info.idr || f.info.frame_counter == 0;
   r.intra_mb_count = f.picture.intra_mb_count;

@@ -55,9 +55,10 @@ class src_queue_c final : public FrameSource {
   src_frame_c* AdvanceWindow(src_frame_c* next);
   void QueueFrame(src_frame_c& frame);
   void CloseGroup(bool end_of_stream);
+  void BeginSequence(src_frame_c& idr);
   void InsertFrame(src_frame_c& frame);
   void AnalyseHeldFrame(src_frame_c& frame, bool future);
-  void SetTiming(src_frame_c& frame, i32 key_count);
+  void SetTiming(src_frame_c& frame);
   void Publish(src_frame_c* const* frames, size_t count);
   void WaitUntilIdle();
 
@@ -80,7 +81,6 @@ class src_queue_c final : public FrameSource {
   src_frame_c* previous_ = nullptr;  // the one queued last, for the same test
   GroupCounters counters_;
   i32 frame_counter_ = 0;
-  i32 coding_sequence_ = 0;
   i32 presentation_clock_ = 0;  // fields, as the three below: when the next input frame is shown
   i32 decode_clock_ = 0;        // when the next frame in coding order is decoded
   i32 idr_decode_time_ = 0;
