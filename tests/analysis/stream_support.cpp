@@ -30,6 +30,13 @@ PlaneGeometry make_geometry(int width, int height, int padding) {
   return g;
 }
 
+ScalingWeights default_scaling() {
+  ScalingWeights w;
+  for (int i = 0; i < 6; ++i) std::copy_n(DefaultScaling4x4[i / 3], 16, w.w4x4[i]);
+  for (int i = 0; i < 2; ++i) std::copy_n(DefaultScaling8x8[i], 64, w.w8x8[i]);
+  return w;
+}
+
 template <class Pel>
 struct Frame {
   std::vector<Pel> samples[3];
@@ -92,6 +99,7 @@ class StreamEncoder {
     s.EnableIntra_16x16 = s.EnableInter_16x16 = 0x1f;
     s.EnableIntra_4x4 = s.EnableInter_4x4 = 0x3ff;
     if (c_.profile >= 100) s.EnableIntra_8x8 = s.EnableInter_8x8 = 0x3ff;
+    s.UseScalingMatrix = c_.scaling_lists;
     if (c_.tune) c_.tune(s);
 
     pps_.entropy_coding_mode_flag = c_.cabac;
@@ -128,7 +136,7 @@ class StreamEncoder {
     build_denoise_thresholds(coding_.denoise_threshold[0], s.DenoiseStrengthY, kDepth);
     build_denoise_thresholds(coding_.denoise_threshold[1], s.DenoiseStrengthC, kDepth);
     init_me_tables(coding_.mv_cost, luma_, 8191, s.SearchMode, coding_.alloc);
-    fill_quant_tables(*quant_, flat_scaling(), s.QuantOptimization);
+    fill_quant_tables(*quant_, c_.scaling_lists ? default_scaling() : flat_scaling(), s.QuantOptimization);
 
     for (auto& ctx : ctx_)
       if (!init_mb_encoder(*ctx, coding_)) throw std::bad_alloc();
@@ -153,7 +161,9 @@ class StreamEncoder {
       write_ue(w, c_.chroma_format);
       write_ue(w, kDepth - 8);
       write_ue(w, kDepth - 8);
-      w.put(0, 2);
+      w.put(0, 1);
+      w.put(c_.scaling_lists, 1);
+      if (c_.scaling_lists) w.put(0, 8);  // absent lists fall back on the default ones
     }
     write_ue(w, 4);  // frame_num: 8 bits
     write_ue(w, 0);

@@ -21,10 +21,11 @@ struct StreamCase {
   int qp = 28;
   int qp_spread = 0;  // macroblocks differ by up to this much
   bool weights = false;
-  bool noise = false;      // sources without any structure
-  bool emergency = false;  // P and B pictures are skipped as a whole
-  int refresh = 0;         // percentage of macroblocks that must be intra
-  u32 needs = 0;           // MbFlags that the stream must hold
+  bool scaling_lists = false;  // the default ones of the standard
+  bool noise = false;          // sources without any structure
+  bool emergency = false;      // P and B pictures are skipped as a whole
+  int refresh = 0;             // percentage of macroblocks that must be intra
+  u32 needs = 0;               // MbFlags that the stream must hold
   void (*tune)(EncSettings&) = nullptr;
   SimdTier tier = SimdTier::Portable;
 };

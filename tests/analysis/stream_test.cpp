@@ -78,7 +78,12 @@ INSTANTIATE_TEST_SUITE_P(
                    .needs = kAnyIntra,
                    .tune = no_intra_in_inter},
         StreamCase{.name = "Constrained", .types = "IPP", .cabac = false, .refresh = 30, .tune = constrained},
-        StreamCase{.name = "Conditioned", .types = "IPBB", .cabac = false, .qp = 24, .tune = conditioned},
+        StreamCase{.name = "Conditioned",
+                   .types = "IPBB",
+                   .cabac = false,
+                   .qp = 24,
+                   .scaling_lists = true,
+                   .tune = conditioned},
         StreamCase{
             .name = "Fields", .types = "IPRBB", .fields = true, .slices = 2, .weights = true, .tune = fast},
         StreamCase{.name = "Mbaff",
