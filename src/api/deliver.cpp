@@ -368,7 +368,7 @@ void EncodingSession::DeliverUnit(Flight& f) {
 }
 
 void EncodingSession::WriteEndOfStream() {
-  if (frames_submitted_ <= 0 || current().WriteEOS != 1 || !callback_) return;
+  if (!statistics_.frames_coded || current().WriteEOS != 1 || !callback_) return;
   CodingSlot& slot = queue_.slot(0);
   write_end_of_seq_nal(slot.headers, slot.output, current().AnnexB, true);
   unit_.data = slot.output.bytes();

@@ -117,7 +117,6 @@ class EncodingSession {
   mutable std::mutex statistics_mutex_;
   EncoderStatistics statistics_;
   u64 start_time_ = 0;
-  i32 frames_submitted_ = 0;
   CodedUnitInfo unit_;
   ConverterContext* converter_ = nullptr;  // for previews; null switches them off
   AlignedBuffer<u8> preview_[2];

@@ -13,7 +13,7 @@ namespace {
 // The rate of the session so far; what the settings promise before anything is out.
 i32 measured_bit_rate(const EncSettings& s, const OutputSession& session) {
   if (!session.bytes_delivered) return s.AvgBitrate;
-  const i64 pictures = std::max<i64>(session.last_decoding / 2, 1);
+  const i64 pictures = std::max<i64>(session.last_decoding / 2 + 1, 1);
   const double seconds = double(pictures) * s.NumUnitsInTick / std::max(s.TimeScale, 1);
   return static_cast<i32>(std::min(session.bytes_delivered * 8 / seconds, 2147483647.0));
 }

@@ -153,10 +153,10 @@ const AuxRecord* Unit::find(uint32_t id) const {
   return nullptr;
 }
 
-AuxTimestampInfo Unit::timestamps() const {
-  AuxTimestampInfo info{};
-  if (const AuxRecord* r = find(H264_AUX_TIMESTAMPS)) std::memcpy(&info, r->data.data(), sizeof info);
-  return info;
+std::vector<uint32_t> Unit::ids() const {
+  std::vector<uint32_t> ids;
+  for (const AuxRecord& r : records) ids.push_back(r.id);
+  return ids;
 }
 
 Sink::Sink() {
@@ -170,6 +170,7 @@ Sink::Sink() {
       },
       [](OutputStream* s, uint32_t size) {
         Sink& sink = *self(s);
+        if (sink.open_.bytes.empty()) sink.open_.records.push_back({kUnitBytes, {}});
         sink.stream.insert(sink.stream.end(), sink.buffer_.begin(), sink.buffer_.begin() + size);
         sink.open_.bytes.insert(sink.open_.bytes.end(), sink.buffer_.begin(), sink.buffer_.begin() + size);
       },

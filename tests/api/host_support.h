@@ -1,6 +1,7 @@
 // A small host: codes generated clips through the exported functions and keeps all that arrives.
 #pragma once
 
+#include <cstring>
 #include <deque>
 #include <string>
 #include <utility>
@@ -34,6 +35,8 @@ void set_field(OutVideoSettings& settings, const char* name, double value);
 // The names of the fields that differ.
 std::string changed_fields(const OutVideoSettings& a, const OutVideoSettings& b);
 
+constexpr uint32_t kUnitBytes = 0;  // stands for the unit's bytes among its records
+
 struct AuxRecord {
   uint32_t id;
   Bytes data;
@@ -42,7 +45,15 @@ struct Unit {
   std::vector<AuxRecord> records;
   Bytes bytes;
   const AuxRecord* find(uint32_t id) const;
-  AuxTimestampInfo timestamps() const;
+  std::vector<uint32_t> ids() const;  // in the order in which they came
+  template <class Record>
+  Record get(uint32_t id) const {  // zeroes when it is missing or has another size
+    Record record{};
+    const AuxRecord* r = find(id);
+    if (r && r->data.size() == sizeof record) std::memcpy(&record, r->data.data(), sizeof record);
+    return record;
+  }
+  AuxTimestampInfo timestamps() const { return get<AuxTimestampInfo>(H264_AUX_TIMESTAMPS); }
 };
 
 // The stream as it arrives.

@@ -100,4 +100,64 @@ TEST_P(Restarts, GoOnAfterEveryAbort) {
 INSTANTIATE_TEST_SUITE_P(Streams, Restarts, testing::ValuesIn(kCases),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// Every call has its answer in every state, and whatever happens, what was delivered can be decoded.
+TEST(Session, TakesCallsInAnyOrder) {
+  const Clip clip{64, 48};
+  const OutVideoSettings settings =
+      test_host::make_settings(kHigh, clip, {{"num_threads", 2}, {"num_parallel_pics", 2}});
+  for (unsigned seed = 0; seed < 10; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    Host host(settings, clip);
+    ASSERT_TRUE(host.encoder);
+    bool running = false;
+    for (int call = 0; call < 60; ++call) {
+      switch (random() % 8) {
+        case 0:
+          EXPECT_EQ(host.init(), running) << "a running session stays as it is";
+          running = true;
+          break;
+        case 1:
+          EXPECT_EQ(host.flush(), !running);
+          break;
+        case 2:
+          EXPECT_EQ(host.flush(true), !running);
+          break;
+        case 3:
+          if (random() % 2) continue;
+          EXPECT_EQ(host.done(random() % 2), 0);
+          running = false;
+          break;
+        default:
+          for (int frames = random() % 5; frames > 0; --frames) EXPECT_EQ(host.put(), !running);
+      }
+    }
+    EXPECT_TRUE(seed % 2 || host.done() == 0);  // or the instance goes with its session
+    EXPECT_EQ(host.sink.stream.empty() ? "" : referee::check(host.sink.stream, host.recon()), "");
+  }
+}
+
+TEST(Session, EndsWhenTheStreamRefusesBytes) {
+  const Clip clip;
+  const OutVideoSettings settings = test_host::make_settings(kHigh, clip, {});
+  Host host(settings, clip);
+  host.sink.accept_bytes = 10000;
+  test_host::take_messages();
+  ASSERT_EQ(host.init(), 0);
+  int accepted = 0;
+  while (accepted < 200 && host.put() == 0) ++accepted;
+  EXPECT_LT(accepted, 200);
+  EXPECT_EQ(host.put(), 1);
+  EXPECT_EQ(host.flush(), 0);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(test_host::take_messages(),
+            std::vector<std::string>{"H.264/AVC Error: Unable to transfer data to the output stream."});
+
+  // The instance can be used again.
+  host.sink.accept_bytes = -1;
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(3);
+  EXPECT_EQ(host.done(), 0);
+}
+
 }  // namespace

@@ -1,0 +1,167 @@
+// The records that describe each access unit to the host, against what the stream itself says.
+#include <gtest/gtest.h>
+
+#include "api/host_support.h"
+#include "referee/stream_reader.h"
+
+namespace {
+
+using referee::AccessUnit;
+using test_host::Clip;
+using test_host::Host;
+using test_host::kUnitBytes;
+using test_host::Unit;
+
+constexpr int kHigh = 5;
+constexpr int64_t kFrame = 27000000 / 25;  // a frame's time in 27 MHz units
+using Ids = std::vector<uint32_t>;
+
+const test_host::Fields kRate = {
+    {"bit_rate_mode", 0}, {"bit_rate", 400000},    {"max_bit_rate", 400000}, {"bit_rate_buffer_size", 50000},
+    {"hrd_maintain", 1},  {"reordering_delay", 3}, {"idr_interval", 12},     {"write_timestamps", 1}};
+
+TEST(Records, DescribeEachUnit) {
+  const Clip clip;
+  const OutVideoSettings settings = test_host::make_settings(kHigh, clip, kRate);
+  const test_host::Result result = test_host::encode(settings, clip, 30, false);
+  const std::vector<AccessUnit> stream = referee::read_stream(result.stream);
+  ASSERT_EQ(stream.size(), 30u);
+  ASSERT_EQ(result.units.size(), 31u) << "with the end of the sequence";
+
+  const Ids behind = {kUnitBytes, H264_AUX_STATISTICS, H264_AUX_BUFFER, H264_AUX_CODING, H264_AUX_TIMESTAMPS};
+  for (size_t i = 0; i < stream.size(); ++i) {
+    SCOPED_TRACE(i);
+    const AccessUnit& au = stream[i];
+    const Unit& unit = result.units[i];
+    const std::string layout = au.layout();
+    const referee::SeiMessage* period = au.find_sei(0);
+    const referee::SeiMessage* timing = au.find_sei(1);
+
+    Ids expected;
+    if (layout.find("SPS") != std::string::npos) expected = {H264_AUX_SEQUENCE, H264_AUX_GROUP_OF_PICTURES};
+    if (layout.find("PPS") != std::string::npos) expected.push_back(H264_AUX_PARAMETER_SET);
+    expected.push_back(H264_AUX_PICTURE);
+    if (timing) expected.push_back(H264_AUX_PICTURE_TIMING);
+    if (period) expected.push_back(H264_AUX_BUFFERING_PERIOD);
+    expected.insert(expected.end(), behind.begin(), behind.end());
+    EXPECT_EQ(unit.ids(), expected);
+
+    const auto stamp = unit.timestamps();
+    EXPECT_EQ(stamp.size, unit.bytes.size());
+    EXPECT_EQ(stamp.sequence, unit.find(H264_AUX_SEQUENCE) ? 3 : 0);
+    EXPECT_EQ(stamp.dts, (int64_t(i) - 1) * kFrame) << "decoding begins before time 0";
+    static constexpr int kCodes[] = {2, 3, 1};  // by slice type
+    const auto picture = unit.get<AuxPictureInfo>(H264_AUX_PICTURE);
+    EXPECT_EQ(int(picture.picture_code), kCodes[au.slices[0].kind()]);
+    EXPECT_EQ(picture.picture_code, stamp.picture_code);
+    EXPECT_EQ(picture.frame_number * kFrame, stamp.pts);
+    EXPECT_EQ(picture.frame_picture, 1u);
+
+    if (unit.find(H264_AUX_SEQUENCE)) {
+      const auto sequence = unit.get<AuxSequenceInfo>(H264_AUX_SEQUENCE);
+      EXPECT_EQ(sequence.frame_rate_code, 3u);
+      EXPECT_EQ(sequence.max_bit_rate, 400000u);
+      EXPECT_EQ(sequence.cpb_bytes, 50000u);
+      EXPECT_NEAR(sequence.bit_rate, 400000, i ? 80000 : 0);
+      const auto gop = unit.get<AuxGopInfo>(H264_AUX_GROUP_OF_PICTURES);
+      EXPECT_EQ(gop.size_code, 16u);
+      EXPECT_EQ(gop.max_intra_period, 12u);
+      EXPECT_EQ(gop.reordering_delay, 3u);
+      EXPECT_EQ(gop.is_idr, au.slices[0].idr);
+    }
+    if (unit.find(H264_AUX_PARAMETER_SET)) {
+      const size_t at = unit.get<AuxParameterSetInfo>(H264_AUX_PARAMETER_SET).pps_offset;
+      ASSERT_LT(at + 4, unit.bytes.size());
+      EXPECT_EQ(unit.bytes[at + 4] & 31, 8) << "the type of a picture parameter set";
+    }
+    if (timing) {
+      const referee::PicTiming t = referee::read_pic_timing(timing->payload, au.sps());
+      const auto record = unit.get<AuxPictureTimingInfo>(H264_AUX_PICTURE_TIMING);
+      EXPECT_EQ(record.cpb_removal_delay, t.cpb_removal_delay);
+      EXPECT_EQ(record.dpb_output_delay, t.dpb_output_delay);
+      EXPECT_EQ(int(record.pic_struct), t.pic_struct);
+      ASSERT_EQ(t.timestamps.size(), 1u);
+      EXPECT_EQ(int(record.counting_type), t.timestamps[0].counting_type);
+      EXPECT_EQ(int(record.frames), t.timestamps[0].n_frames);
+      EXPECT_EQ(int(record.seconds), std::max(t.timestamps[0].seconds, 0));
+      EXPECT_EQ(record.frames + record.seconds * 25, picture.frame_number);
+    }
+    if (period) {
+      const referee::BufferingPeriod p = referee::read_buffering_period(period->payload, au.sps());
+      const auto record = unit.get<AuxBufferingPeriodInfo>(H264_AUX_BUFFERING_PERIOD);
+      EXPECT_EQ(record.initial_cpb_removal_delay, p.nal.at(0).initial_cpb_removal_delay);
+      EXPECT_EQ(record.initial_cpb_removal_delay_offset, p.nal[0].initial_cpb_removal_delay_offset);
+    }
+    const auto coding = unit.get<AuxCodingInfo>(H264_AUX_CODING);
+    EXPECT_GE(coding.coding_passes, 1);
+    EXPECT_GE(coding.write_passes, 1);
+    EXPECT_EQ(coding.written_margin, coding.written_level - coding.slice_bits);
+    int64_t slice_bits = 0;
+    for (const referee::NalUnit& nal : au.units)
+      if (nal.type == 1 || nal.type == 5) slice_bits += 8 * (nal.size - 3 * nal.cabac_zero_words);
+    EXPECT_EQ(coding.slice_bits, slice_bits);
+    EXPECT_EQ(unit.get<AuxStatisticsInfo>(H264_AUX_STATISTICS).frames_coded, i + 1);
+    EXPECT_EQ(unit.get<AuxBufferInfo>(H264_AUX_BUFFER).cpb_size, 400000u);
+  }
+  const Unit& end = result.units.back();
+  EXPECT_EQ(end.ids(), (Ids{kUnitBytes, H264_AUX_CODING, H264_AUX_TIMESTAMPS}));
+  EXPECT_EQ(end.bytes, (test_host::Bytes{0, 0, 0, 1, 10}));
+  EXPECT_EQ(end.timestamps().picture_code, 0);
+}
+
+// What came with the frames comes back with their units, and time stamps follow the host's clock.
+TEST(Records, BringBackWhatCameWithTheFrame) {
+  const Clip clip;
+  Host host(test_host::make_settings(kHigh, clip, {{"reordering_delay", 3}}), clip);
+  ASSERT_EQ(host.init(), 0);
+  constexpr int kFrames = 10;
+  FrameUserInfo info[kFrames] = {};
+  for (int i = 0; i < kFrames; ++i) {
+    const bool ticks = i % 2;  // of 27 MHz; else of 100 ns
+    info[i] = {ticks ? 5000 * kFrame + i * kFrame : (5000 + i) * int64_t{400000},
+               {uint32_t(i), 7, 0xffffffff},
+               ticks};
+    // The library keeps its own copy.
+    FrameUserInfo lent = info[i];
+    EXPECT_EQ(host.put(H264_FRAME_USER_INFO, {reinterpret_cast<uintptr_t>(&lent)}), 0);
+  }
+  EXPECT_EQ(host.done(), 0);
+  for (size_t i = 0; i < kFrames; ++i) {
+    const Unit& unit = host.sink.units[i];
+    const uint32_t frame = unit.get<AuxPictureInfo>(H264_AUX_PICTURE).frame_number;
+    const auto back = unit.get<FrameUserInfo>(H264_AUX_USER_BYTES);
+    EXPECT_EQ(std::memcmp(&back, &info[frame], sizeof back), 0) << "unit " << i;
+    EXPECT_EQ(unit.timestamps().pts, (5000 + frame) * kFrame);
+    EXPECT_EQ(unit.timestamps().dts, (5000 + int64_t(i) - 1) * kFrame);
+  }
+}
+
+TEST(Records, FollowTheSettingsForTimeStamps) {
+  struct Case {
+    test_host::Fields fields;
+    int64_t first_dts, first_pts;  // in frames
+  };
+  for (const auto& [fields, first_dts, first_pts] :
+       {Case{{{"reordering_delay", 1},
+              {"b_slice_reference", 0},
+              {"b_slice_pyramid", 0},
+              {"adaptive_b_frames", 0}},
+             0,
+             0},
+        Case{{{"reordering_delay", 4}, {"b_slice_reference", 1}, {"b_slice_pyramid", 1}}, -2, 0},
+        Case{
+            {{"reordering_delay", 4}, {"b_slice_reference", 1}, {"b_slice_pyramid", 1}, {"normalize_dts", 1}},
+            0,
+            2},
+        Case{{{"reordering_delay", 2}, {"b_slice_reference", 0}, {"timestamp_offset", 100}}, 99, 100}}) {
+    const Clip clip{64, 48};
+    const auto result = test_host::encode(test_host::make_settings(kHigh, clip, fields), clip, 12, false);
+    EXPECT_EQ(result.errors, std::vector<std::string>());
+    const AuxTimestampInfo first = result.units[0].timestamps();
+    EXPECT_EQ(first.dts, first_dts * kFrame);
+    EXPECT_EQ(first.pts, first_pts * kFrame);
+    for (const Unit& unit : result.units) EXPECT_LE(unit.timestamps().dts, unit.timestamps().pts);
+  }
+}
+
+}  // namespace
