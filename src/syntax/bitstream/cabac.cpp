@@ -74,6 +74,28 @@ constexpr CabacTables make_tables() {
 
 constexpr CabacTables kCabacTables = make_tables();
 
+namespace {
+
+constexpr CabacLevelCosts make_level_costs() {
+  CabacLevelCosts t{};
+  for (u32 magnitude = 1; magnitude <= CabacLevelCosts::kEscape; ++magnitude)
+    for (int state = 0; state < 128; ++state) {
+      u32 cost = CabacCost::kBit, s = state;
+      auto add = [&](int bin) {
+        cost += kCabacTables.cost[s][bin];
+        s = kCabacTables.next_state[s][bin];
+      };
+      for (u32 i = 2; i < magnitude; ++i) add(1);
+      if (magnitude > 1 && magnitude < CabacLevelCosts::kEscape) add(0);
+      t.entry[magnitude][state] = {cost, s};
+    }
+  return t;
+}
+
+}  // namespace
+
+constexpr CabacLevelCosts kCabacLevelCosts = make_level_costs();
+
 void cabac_store(BitWriter& writer, u64 bits, int bytes) {
   u8* at = writer.reserve(bytes);
   if (!at) return;

@@ -23,6 +23,16 @@ struct CabacTables {
 };
 extern const CabacTables kCabacTables;
 
+// What follows the first bin of a level, up to the magnitude at which the suffix begins.
+struct CabacLevelCosts {
+  static constexpr u32 kEscape = 15;
+  struct Entry {
+    u32 cost;  // with the sign, without a suffix
+    u32 next_state;
+  } entry[kEscape + 1][128];
+};
+extern const CabacLevelCosts kCabacLevelCosts;
+
 // The contexts of a slice, in the library's own order.
 inline constexpr int kCabacStates = 556;
 enum CabacContext : i32 {
@@ -94,6 +104,7 @@ struct CabacCost {
   void bypass(u32, int n) { cost += n * kBit; }
   void bypass_long(u32, int n) { cost += n * kBit; }
   void terminate(u32 bin) { cost += kCabacTables.cost[4][bin]; }
+  void level_rest(u32 magnitude, u8& state);  // all behind the first bin of a level, its sign included
 };
 
 // The coder must stay inlined where it is a local variable: one call with its address puts it into memory.
@@ -144,6 +155,14 @@ template <class Coder>
   coder.decision(c[0], 1);
   while (--v) coder.decision(c[1], 1);
   coder.decision(c[1], 0);
+}
+
+inline void CabacCost::level_rest(u32 magnitude, u8& state) {
+  constexpr u32 kEscape = CabacLevelCosts::kEscape;
+  const CabacLevelCosts::Entry& e = kCabacLevelCosts.entry[magnitude < kEscape ? magnitude : kEscape][state];
+  cost += e.cost;
+  state = static_cast<u8>(e.next_state);
+  if (magnitude >= kEscape) cost += (2 * std::bit_width(magnitude - kEscape + 1) - 1) * kBit;
 }
 
 // The k-th order Exp-Golomb suffix of UEGk binarisations, and behind it one more bin, the sign.

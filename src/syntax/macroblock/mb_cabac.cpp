@@ -45,40 +45,83 @@ int last_position(int i) {
   return significant_position<Kind>(i, false);
 }
 
+// The contexts of a kind of block.
+struct BlockStates {
+  u8 *significant, *last, *first_bin, *rest;
+};
+template <BlockKind Kind>
+BlockStates block_states(u8* states, bool field) {
+  constexpr int slot = kKinds[Kind].slot;
+  return {states + kCtxSignificant + 90 * field + 15 * slot, states + kCtxLast + 90 * field + 15 * slot,
+          states + kCtxLevelFirst + 5 * slot, states + kCtxLevelRest + 5 * slot};
+}
+
 // Significance map and levels of a block with `count` levels that aren't 0. Moves `levels` behind the block.
-template <BlockKind Kind, class Coder>
-[[gnu::noinline]] void code_levels(Coder& shared, u8* contexts, const i16*& levels, int count, bool field) {
+template <BlockKind Kind>
+[[gnu::noinline]] void code_levels(CabacEngine& shared, u8* states, const i16*& levels, int count,
+                                   bool field) {
   constexpr KindTraits kind = kKinds[Kind];
-  Coder coder = shared;  // in registers as long as the block lasts
-  u8* significant = contexts + kCtxSignificant + 90 * field + 15 * kind.slot;
-  u8* last = contexts + kCtxLast + 90 * field + 15 * kind.slot;
+  const BlockStates c = block_states<Kind>(states, field);
+  CabacEngine coder = shared;  // in registers as long as the block lasts
   i16 found[kind.levels];
   int n = 0, i = 0;
   for (; i < kind.levels - 1; ++i) {
     i16 level = levels[i];
-    coder.decision(significant[significant_position<Kind>(i, field)], level != 0);
+    coder.decision(c.significant[significant_position<Kind>(i, field)], level != 0);
     if (!level) continue;
     found[n++] = level;
-    coder.decision(last[last_position<Kind>(i)], n == count);
+    coder.decision(c.last[last_position<Kind>(i)], n == count);
     if (n == count) break;
   }
   if (n < count) found[n++] = levels[i];  // at the last position: nothing to say
   levels += i + 1;
 
-  u8* first_bin = contexts + kCtxLevelFirst + 5 * kind.slot;
-  u8* rest = contexts + kCtxLevelRest + 5 * kind.slot;
   int ones = 1, large = 0;
   while (n) {
     i32 level = found[--n];
-    u32 magnitude = level < 0 ? -level : level, sign = level < 0;
-    coder.decision(first_bin[large ? 0 : ones], magnitude > 1);
+    u32 magnitude = std::abs(level), sign = level < 0;
+    coder.decision(c.first_bin[large ? 0 : ones], magnitude > 1);
     if (magnitude > 1) {
-      cabac_encode_level_rest(coder, magnitude - 2, sign, rest[large]);
+      cabac_encode_level_rest(coder, magnitude - 2, sign, c.rest[large]);
       large = std::min(large + 1, kind.max_large);
     } else {
       coder.bypass(sign, 1);
       ones = std::min(ones + 1, 4);
     }
+  }
+  shared = coder;
+}
+
+// The same bins as a sum. It doesn't ask in which order different contexts come, so that next to no branch
+// depends on the levels: wrongly foreseen ones would take half the time.
+template <BlockKind Kind>
+[[gnu::noinline]] void code_levels(CabacCost& shared, u8* states, const i16*& levels, int count, bool field) {
+  constexpr KindTraits kind = kKinds[Kind];
+  const BlockStates c = block_states<Kind>(states, field);
+  CabacCost coder = shared;
+  i16 found[kind.levels];
+  u8 place[kind.levels];
+  int n = 0, end = 0;
+  while (n < count && end < kind.levels) {
+    found[n] = levels[end];
+    place[n] = static_cast<u8>(end);
+    n += levels[end++] != 0;
+  }
+
+  constexpr int kLastPlace = kind.levels - 1;
+  for (int i = 0; i < end && i < kLastPlace; ++i)
+    coder.decision(c.significant[significant_position<Kind>(i, field)], levels[i] != 0);
+  for (int k = 0; k < n && place[k] < kLastPlace; ++k)
+    coder.decision(c.last[last_position<Kind>(place[k])], k == n - 1);
+  levels += end;
+
+  int ones = 1, large = 0;
+  while (n) {
+    u32 magnitude = std::abs(found[--n]);
+    coder.decision(c.first_bin[large ? 0 : ones], magnitude > 1);
+    coder.level_rest(magnitude, c.rest[large]);
+    large = std::min(large + (magnitude > 1), kind.max_large);
+    ones = std::min(ones + 1, 4);
   }
   shared = coder;
 }
@@ -187,10 +230,10 @@ class CabacMacroblock {
     int type = mb_.mb_type;
     if (ctx_.slice_type == kSliceI) {
       int increment = left_plus_above([](const MbRecord& n) { return !(n.flags & kMbIntraNxN); });
-      intra_type(type, kCtxMbTypeI + increment, {4, 5, 6, 7, 8});
+      intra_type(type, kCtxMbTypeI + increment, kIntraSlice);
     } else if (ctx_.slice_type == kSliceP) {
       bin(kCtxMbTypeP, type >= 6);
-      if (type >= 6) return intra_type(type - 6, 18, {19, 20, 20, 21, 21});
+      if (type >= 6) return intra_type(type - 6, kCtxMbTypeP + 3, kInterSlice);
       static constexpr u8 kBins[5] = {0, 0b00, 0b11, 0b10, 0b01};  // 16x16, 16x8, 8x16, 8x8
       u32 second = kBins[type] >> 1;
       bin(kCtxMbTypeP + 1, second);
@@ -206,7 +249,7 @@ class CabacMacroblock {
   void b_type(int type) {
     if (type >= 23) {
       b_type_bins(0b11101, 5);
-      return intra_type(type - 23, 28, {19, 20, 20, 21, 21});
+      return intra_type(type - 23, kCtxMbTypeB + 6, kInterSlice);
     }
     if (type == 22) return b_type_bins(0b11111, 5);
     if (type == 11) return b_type_bins(0b11110, 5);
@@ -215,14 +258,16 @@ class CabacMacroblock {
     b_type_bins(type - 1, 2);
   }
   void b_type_bins(u32 bins, int n) {
-    bin(26, bins >> (n - 1));
-    bin(bins >> (n - 1) ? 27 : 28, bins >> (n - 2) & 1);
-    for (int i = n - 3; i >= 0; --i) bin(28, bins >> i & 1);
+    u32 second = bins >> (n - 1);
+    bin(kCtxMbTypeB + 4, second);
+    bin(kCtxMbTypeB + (second ? 5 : 6), bins >> (n - 2) & 1);
+    for (int i = n - 3; i >= 0; --i) bin(kCtxMbTypeB + 6, bins >> i & 1);
   }
 
   struct IntraTypeContexts {
     int luma, chroma, chroma_ac, mode_high, mode_low;
   };
+  static constexpr IntraTypeContexts kIntraSlice = {4, 5, 6, 7, 8}, kInterSlice = {19, 20, 20, 21, 21};
   void intra_type(int type, int first, const IntraTypeContexts& c) {
     bin(first, type != 0);
     if (!type) return;
