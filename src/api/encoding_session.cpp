@@ -69,16 +69,16 @@ int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
   statistics_.frame_rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
   start_time_ = read_time_counter(s.PreciseTimeMeasurement);
   loop_ = make_host<ForkJoin>(allocator_, *loop_pool_, 1, allocator_);
-  loop_->Fork(RunLoop, this);
-  return 0;
+  return loop_->Fork(RunLoop, this) ? 0 : 2;
 }
 
 int EncodingSession::Start(i32 first_time) {
   stop_ = false;
   settings_.EndSequence();
-  if (const int result = source_->Start(first_time)) return result;
-  loop_->Fork(RunLoop, this);
-  return 0;
+  int result = source_->Start(first_time);
+  if (result == 0 && !loop_->Fork(RunLoop, this)) result = 2;
+  if (result != 0) source_->Abort();  // frames are refused, and nobody waits for them
+  return result;
 }
 
 void EncodingSession::Finish() {

@@ -45,6 +45,11 @@ bool allocate_slot(CodingSlot& slot, int index, const CodingContext& coding, con
   return true;
 }
 
+// Without memory for another task the caller does the work.
+void run_job(CodingSlot& slot, TaskFunction function, SliceJob& job) {
+  if (!slot.slice_group->Fork(function, &job, reinterpret_cast<uintptr_t>(job.slice))) function(&job);
+}
+
 }  // namespace
 
 int init_coding_slot(CodingSlot& slot, int index, const CodingContext& coding, const QuantTables& quant,
@@ -60,7 +65,6 @@ void start_slice_encoding(CodingSlot& slot, int qp) {
   EncFrameContext& c = *slot.context;
   build_weighted_references(c, *slot.slices[0].coding);
   c.slices_encoded = 0;
-  c.state = PictureState::Encoding;
   slot.slice_group->Join();
   for (int i = 0; i < slot.slice_count; ++i) {
     SliceEncoder& slice = slot.slices[i];
@@ -74,20 +78,12 @@ void start_slice_encoding(CodingSlot& slot, int qp) {
     slice.emergency = c.emergency;
   }
   for (const auto& job : slot.slice_jobs)
-    slot.slice_group->Fork(encode_slice_job, job.get(), reinterpret_cast<uintptr_t>(job->slice));
+    run_job(slot, encode_slice_job, *job);
 }
 
 void start_slice_writing(CodingSlot& slot) {
-  slot.context->slices_written = 0;
   for (const auto& job : slot.slice_jobs)
-    slot.slice_group->Fork(write_slice_job, job.get(), reinterpret_cast<uintptr_t>(job->slice));
-}
-
-void finish_stage(CodingSlot& slot, PictureState stage) {
-  PictureState expected = PictureState::Writing;
-  if (!slot.context->state.compare_exchange_strong(expected, stage))
-    slot.context->state = PictureState::Complete;
-  if (slot.wakeup) slot.wakeup->release();
+    run_job(slot, write_slice_job, *job);
 }
 
 }  // namespace h264

@@ -53,12 +53,11 @@ void deblock_picture_task(CodingSlot& slot) {
 
 void start_deblocking(CodingSlot& slot) {
   const auto task = [](void* argument) {
-    CodingSlot& s = *static_cast<CodingSlot*>(argument);
-    deblock_picture_task(s);
-    finish_stage(s, PictureState::Deblocked);
+    deblock_picture_task(*static_cast<CodingSlot*>(argument));
     return 0;
   };
-  slot.filter_group->Fork(task, &slot, reinterpret_cast<uintptr_t>(&slot));
+  // Without memory for another task the caller does the work.
+  if (!slot.filter_group->Fork(task, &slot, reinterpret_cast<uintptr_t>(&slot))) task(&slot);
 }
 
 }  // namespace h264

@@ -1,0 +1,99 @@
+// A host whose memory runs out, at any one allocation of a session.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+
+#include "api/host_support.h"
+
+namespace {
+
+using test_host::Bytes;
+using test_host::Clip;
+using test_host::Host;
+
+std::atomic<int> g_calls{0}, g_live{0};
+std::atomic<int> g_failing{0};  // the number of the call that gets nothing
+
+void* limited_malloc(size_t size) {
+  if (++g_calls == g_failing) return nullptr;
+  void* block = std::malloc(size);
+  std::memset(block, 0xA5, size);  // nobody may count on zeroes
+  ++g_live;
+  return block;
+}
+void counted_free(void* block) {
+  --g_live;
+  std::free(block);
+}
+void* limited_resources(const char* name) {
+  if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(&limited_malloc);
+  if (!std::strcmp(name, "free")) return reinterpret_cast<void*>(&counted_free);
+  return test_host::resources()(name);
+}
+
+struct Outcome {
+  bool complaint = false;  // by a result or by a message
+  Bytes stream;
+};
+
+// A bit of everything: previews, user data, quality measures, a restart and a change of settings.
+Outcome run_session(const OutVideoSettings& settings, const OutVideoSettings& later) {
+  const Clip clip{64, 48};
+  Outcome outcome;
+  test_host::take_messages();
+  Host host(settings, clip, limited_resources);
+  const auto expect_success = [&](bool success) { outcome.complaint |= !success; };
+  expect_success(host.encoder);
+  if (!host.encoder) return outcome;
+  expect_success(host.init() == 0);
+
+  Bytes text(40, 'x'), source(clip.frame(0).size());
+  UserDataRecord user_data{2, uint32_t(text.size()), text.data(), 0, nullptr, 0, 0};
+  for (int i = 0; i < 7; ++i) {
+    PreviewFrame preview = test_host::preview_frame(clip, source.data());
+    expect_success(
+        host.put(H264_FRAME_SOURCE_PREVIEW | H264_FRAME_USER_DATA,
+                 {reinterpret_cast<uintptr_t>(&preview), reinterpret_cast<uintptr_t>(&user_data)}) == 0);
+    if (i == 2) expect_success(host.flush(true) == 0);
+    if (i == 4) expect_success(h264OutVideoUpdateSettings(host.encoder, &later) == 0);
+    expect_success(host.flush() == 0);  // the preview frame goes
+  }
+  expect_success(host.done() == 0);
+  expect_success(test_host::take_messages().empty());
+  outcome.stream = std::move(host.sink.stream);
+  return outcome;
+}
+
+TEST(Memory, MayRunOutAtAnyAllocation) {
+  const test_host::Fields fields = {{"num_threads", 2},
+                                    {"num_parallel_pics", 2},
+                                    {"slice_arg", 2},
+                                    {"calc_quality", 3},
+                                    {"me_weighted_p_mode", 1}};
+  test_host::Fields changes = fields;
+  changes.emplace_back("quant_pI", 40);
+  changes.emplace_back("quant_pP", 41);
+  const OutVideoSettings settings = test_host::make_settings(5, Clip{64, 48}, fields);
+  const OutVideoSettings later = test_host::make_settings(5, Clip{64, 48}, changes);
+
+  g_failing = 0;
+  g_calls = 0;
+  const Outcome whole = run_session(settings, later);
+  EXPECT_FALSE(whole.complaint);
+  ASSERT_GT(whole.stream.size(), 1000u);
+  EXPECT_EQ(g_live, 0);
+  const int calls = g_calls;
+  for (int n = 1; n <= calls; ++n) {
+    g_calls = 0;
+    g_failing = n;
+    const Outcome outcome = run_session(settings, later);
+    EXPECT_TRUE(outcome.complaint || outcome.stream == whole.stream)
+        << "a silent failure at allocation " << n;
+    ASSERT_EQ(g_live, 0) << "lost memory after a failure at allocation " << n;
+  }
+  RecordProperty("allocations", calls);
+  std::printf("%d allocations\n", calls);
+}
+
+}  // namespace

@@ -1,0 +1,124 @@
+// Settings that change while a session runs: the stream stays whole, and shows the change in time.
+#include <gtest/gtest.h>
+
+#include "api/host_support.h"
+#include "referee/referee.h"
+#include "referee/stream_reader.h"
+
+namespace {
+
+using referee::AccessUnit;
+using test_host::Clip;
+using test_host::Host;
+
+struct Change {
+  const char* name;
+  test_host::Fields before, after;
+  bool (*shows)(const AccessUnit&);  // in IDR pictures after the change and not before
+};
+void PrintTo(const Change& c, std::ostream* out) { *out << c.name; }
+
+constexpr int kHigh = 5;
+
+const Change kChanges[] = {
+    {"Quantiser",
+     {},
+     {{"quant_pI", 44}, {"quant_pP", 45}, {"quant_pB", 46}},
+     [](const AccessUnit& u) { return u.slices[0].qp() > 40; }},
+    {"Rate",
+     {{"bit_rate_mode", 0},
+      {"bit_rate", 320000},
+      {"max_bit_rate", 320000},
+      {"bit_rate_buffer_size", 40000},
+      {"hrd_maintain", 1}},
+     {{"bit_rate", 640000}, {"max_bit_rate", 640000}, {"bit_rate_buffer_size", 60000}},
+     [](const AccessUnit& u) { return u.sps().vui.hrd() && u.sps().vui.hrd()->bit_rate() == 640000; }},
+    {"VariableRate",
+     {{"bit_rate_mode", 2}, {"bit_rate", 320000}, {"max_bit_rate", 960000}, {"hrd_maintain", 1}},
+     {{"bit_rate", 128000}, {"max_bit_rate", 512000}},
+     [](const AccessUnit& u) { return u.sps().vui.hrd() && u.sps().vui.hrd()->bit_rate() == 512000; }},
+    {"EntropyCoder",
+     {},
+     {{"entropy_coding_mode", 0}},
+     [](const AccessUnit& u) { return !u.pps().entropy_coding_mode_flag; }},
+    {"Weights",
+     {{"me_weighted_p_mode", 0}, {"me_weighted_b_mode", 0}, {"vcsd_mode", 1}},
+     {{"me_weighted_p_mode", 1}, {"me_weighted_b_mode", 1}},
+     [](const AccessUnit& u) { return u.pps().weighted_pred_flag == 1; }},
+    {"LoopFilter",
+     {},
+     {{"use_deblocking_filter", 0}},
+     [](const AccessUnit& u) { return u.slices[0].disable_deblocking_filter_idc == 1; }},
+    {"ChromaQuantiser",
+     {},
+     {{"cb_offset", 5}, {"cr_offset", -5}},
+     [](const AccessUnit& u) { return u.pps().chroma_qp_index_offset == 5; }},
+    {"Colours",
+     {},
+     {{"colour_primaries", 1}, {"transfer_characteristics", 1}, {"matrix_coefficients", 1}},
+     [](const AccessUnit& u) { return u.sps().vui.colour_primaries == 1; }},
+    {"Search",
+     {{"search_range", 31}, {"me_subpel_mode", 0}, {"motion_search_pattern", 0}},
+     {{"search_range", 255}, {"me_subpel_mode", 2}, {"motion_search_pattern", 3}},
+     nullptr},
+    {"Masking",
+     {},
+     {{"adaptive_quant_strength[0]", 50},
+      {"adaptive_quant_strength[1]", -50},
+      {"adaptive_quant_strength[2]", 80}},
+     nullptr},
+};
+
+class Updates : public testing::TestWithParam<Change> {};
+
+TEST_P(Updates, TakeEffectWithTheNextIdrPicture) {
+  const Change& change = GetParam();
+  const Clip clip{128, 96, 8, false, true};
+  test_host::Fields fields = {
+      {"idr_interval", 12}, {"min_idr_interval", 1}, {"reordering_delay", 3}, {"num_parallel_pics", 2}};
+  fields.insert(fields.end(), change.before.begin(), change.before.end());
+  Host host(test_host::make_settings(kHigh, clip, fields), clip);
+  fields.insert(fields.end(), change.after.begin(), change.after.end());
+  const OutVideoSettings later = test_host::make_settings(kHigh, clip, fields);
+  test_host::take_messages();
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(15);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
+  host.put_frames(20);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
+  EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
+
+  int idr = 0;
+  for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
+    if (unit.slices[0].idr) {
+      const bool changed = idr++ * 12 >= 15;
+      EXPECT_TRUE(!change.shows || change.shows(unit) == changed) << "IDR picture " << idr;
+    }
+  EXPECT_EQ(idr, 3);
+}
+
+// After a flush frame numbers begin anew; a change from before it must not wait for them to come round.
+TEST(Update, IsDueAfterAFlush) {
+  const Clip clip;
+  const test_host::Fields fields = {{"reordering_delay", 3}};
+  Host host(test_host::make_settings(kHigh, clip, fields), clip);
+  const OutVideoSettings later =
+      test_host::make_settings(kHigh, clip, {{"reordering_delay", 3}, {"entropy_coding_mode", 0}});
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(10);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
+  EXPECT_EQ(host.flush(), 0);
+  host.put_frames(3);
+  EXPECT_EQ(host.done(), 0);
+  const auto units = referee::read_stream(host.sink.stream);
+  ASSERT_EQ(units.size(), 13u);
+  EXPECT_TRUE(units[9].pps().entropy_coding_mode_flag);
+  EXPECT_FALSE(units[10].pps().entropy_coding_mode_flag);
+  EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(Running, Updates, testing::ValuesIn(kChanges),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
