@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "referee/referee.h"
+#include "syntax/macroblock/mb_common.h"
 #include "syntax/macroblock/mb_writer.h"
 #include "syntax/mb_stream_support.h"
 
@@ -80,6 +81,27 @@ TEST_P(MacroblockStreams, EstimatorsFollowTheWriters) {
               static_cast<i64>(stream.pictures.size() * stream.pictures[0].records.size()));
     EXPECT_NEAR(check.written, check.data_bits, 0.01 * check.data_bits);
     EXPECT_NEAR(check.estimated, check.data_bits, 0.01 * check.data_bits) << (cabac ? "CABAC" : "CAVLC");
+  }
+}
+
+// Both entropy codes would agree on a wrong delta: clause 7.4.5 says what a decoder makes of it.
+TEST(MacroblockQpDelta, IsLegalAndLeadsToTheQuantiser) {
+  SpsValues sps{};
+  MbRecord mb;
+  MbWriterContext ctx;
+  ctx.sps = &sps;
+  ctx.current = &mb;
+  for (int offset : {0, 6, 12}) {
+    sps.bit_depth_luma_minus8 = offset / 6;
+    for (int from = 0; from < 52; ++from)
+      for (int to = 0; to < 52; ++to) {
+        ctx.previous_qp = from;
+        mb.qp = to;
+        int delta = next_qp_delta(ctx);
+        ASSERT_GE(delta, -(26 + offset / 2));
+        ASSERT_LE(delta, 25 + offset / 2);
+        ASSERT_EQ((from + delta + 52 + 2 * offset) % (52 + offset) - offset, to);
+      }
   }
 }
 
