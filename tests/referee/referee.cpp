@@ -133,10 +133,11 @@ std::string complaints(const std::string& messages) {
 
 Video decode(const File& stream) {
   const File output, messages;
+  // One thread: with more, this decoder shows direct macroblocks of B fields differently from run to run.
   // Strict decoding keeps pictures back until their order is certain, also when the stream doesn't say how
   // far they are reordered. Frames are numbered anew: the stream's timing must not drop or double any.
   const char* command =
-      "ffmpeg -nostdin -hide_banner -nostats -loglevel level+info -xerror -err_detect explode "
+      "ffmpeg -nostdin -hide_banner -nostats -threads 1 -loglevel level+info -xerror -err_detect explode "
       "-flags unaligned -strict strict -f h264 -i pipe:0 "
       "-vf settb=1/25,setpts=N -fps_mode passthrough -strict -1 -f yuv4mpegpipe pipe:1";
   const int status = run(command, stream, output, messages);
