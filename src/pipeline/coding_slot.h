@@ -16,7 +16,6 @@ struct CodingSlot : PictureEncodeSlot {
   Wavefront filter_rows;
   HostPtr<ForkJoin> slice_group;   // one encode or write job for each slice
   HostPtr<ForkJoin> filter_group;  // the deblocking task
-  Semaphore* wakeup = nullptr;     // the encoding loop's: released when a stage of the picture is done
 };
 
 // 0, or 2 when memory runs out.
@@ -30,8 +29,5 @@ void start_slice_writing(CodingSlot& slot);
 // Filters the reconstruction when somebody will look at the result, and pads its borders.
 void start_deblocking(CodingSlot& slot);
 void deblock_picture_task(CodingSlot& slot);
-
-// A picture is complete when it is both written and filtered, in whatever order.
-void finish_stage(CodingSlot& slot, PictureState stage);
 
 }  // namespace h264

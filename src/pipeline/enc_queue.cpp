@@ -86,7 +86,6 @@ void reset_frame_context(EncFrameContext& c, const CodingContext& coding) {
   c.pps_offset = 0;
   c.sei_mask = 0;
   c.timing = {};
-  c.slices_encoded = c.slices_written = 0;
 }
 
 }  // namespace
@@ -239,7 +238,6 @@ void CEncQueue::ReleaseFrame(EncFrameContext* context) {
   context->flags |= kPicInUse;
   if (!(context->flags & kPicFirstField)) source_->ReturnFrame(context->frame);
   context->frame = nullptr;
-  context->state = PictureState::Idle;
   free_.push_back(context);
 }
 

@@ -188,8 +188,6 @@ void finish_slice_encoding(SliceJob& job) {
     mb_count += slice.mb_count;
   }
   c.average_qp = static_cast<double>(c.qp_sum) / mb_count;
-  c.state = PictureState::Encoded;
-  if (slot.wakeup) slot.wakeup->release();
 }
 
 // ---- Writing --------------------------------------------------------------------------------------
@@ -293,10 +291,6 @@ int write_slice_job(void* argument) {
   start_slice_data(slice);
   write_macroblocks(slice);
   finish_slice_data(slice);
-
-  CodingSlot& slot = *job.slot;
-  if (slot.context->slices_written.fetch_add(1, std::memory_order_acq_rel) + 1 == slot.slice_count)
-    finish_stage(slot, PictureState::Written);
   return 0;
 }
 

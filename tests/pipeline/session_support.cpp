@@ -190,13 +190,10 @@ SessionResult run_session(const SessionCase& c) {
 
     start_slice_encoding(slot, c.qp);
     slot.slice_group->Join();
-    if (context->state != PictureState::Encoded) result.error = "slices not encoded";
-    context->state = PictureState::Writing;
     start_deblocking(slot);
     start_slice_writing(slot);
     slot.slice_group->Join();
     slot.filter_group->Join();
-    if (context->state != PictureState::Complete) result.error = "picture not complete";
     for (int i = 0; i < slot.slice_count; ++i)
       write_nal_unit(*slot.slices[i].writer, out, slot.slices[i].nal);
 
