@@ -75,6 +75,7 @@ int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
 int EncodingSession::Start(i32 first_time) {
   stop_ = false;
   settings_.EndSequence();
+  if (settings_.HasDueChange(0)) TakeOverChange();  // the input queue reads the settings now
   int result = source_->Start(first_time);
   if (result == 0 && !loop_->Fork(RunLoop, this)) result = 2;
   if (result != 0) source_->Abort();  // frames are refused, and nobody waits for them
@@ -171,17 +172,20 @@ void EncodingSession::AdoptSettings(EncFrameContext& c) {
   const i32 frame = c.frame->info.frame_counter;
   if (c.is_idr() && settings_.HasDueChange(frame)) {
     DeliverAll();
-    if (settings_.Adopt()) {
-      const CodingContext& coding = settings_.coding();
-      writing_->Init(coding);
-      planning_->Assign(*writing_);
-      dpb_.Init(coding, queue_.slot_count());
-      queue_.SetQuantTables(settings_.pps());
-      repeat_parameter_sets_ = true;
-    }
+    TakeOverChange();
   }
   settings_.TakeCodingTools(frame, c.settings);
   if (c.is_idr() && repeat_parameter_sets_.exchange(false)) c.repeat_parameter_sets = 1;
+}
+
+void EncodingSession::TakeOverChange() {
+  if (!settings_.Adopt()) return;
+  const CodingContext& coding = settings_.coding();
+  writing_->Init(coding);
+  planning_->Assign(*writing_);
+  dpb_.Init(coding, queue_.slot_count());
+  queue_.SetQuantTables(settings_.pps());
+  repeat_parameter_sets_ = true;
 }
 
 void EncodingSession::MoveRefreshWindow(EncFrameContext& c) {

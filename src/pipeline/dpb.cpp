@@ -46,9 +46,12 @@ int CDPBQueue::Init(const CodingContext& coding, int in_flight) {
   const size_t capacity = reference_limit_ + std::max(in_flight, 1);
   try {
     sets_.reserve(capacity);
+    free_.reserve(capacity);
     references_.reserve(capacity + 1);
     while (sets_.size() < capacity)
       if (!MakeSet()) return 2;
+    for (auto& set : sets_)
+      if (!AddWeightedPlane(*set)) return 2;
   } catch (const std::bad_alloc&) {
     return 2;
   }
@@ -59,7 +62,6 @@ bool CDPBQueue::MakeSet() {
   const CodingContext& c = *coding_;
   const int pel = c.deep() ? 2 : 1;
   const bool interlaced = !c.sps->frame_mbs_only_flag;
-  const bool weighted = c.settings->WeightedPred || c.settings->WeightedBiPred;
   const int mb_count = c.mb_map->plane_size;
 
   auto set = make_host<PlaneSet>(allocator_);
@@ -68,7 +70,6 @@ bool CDPBQueue::MakeSet() {
     const size_t bytes = size_t(geometry[i]->buffer_size) * pel;
     if (bytes && !set->planes[i].allocate(bytes, allocator_)) return false;
   }
-  if (weighted && !set->weighted_luma.allocate(size_t(c.luma->buffer_size) * pel, allocator_)) return false;
   if (c.aux->aux_format_idc >= 1 && !c.deep() && !set->aux.allocate(c.luma->buffer_size, allocator_))
     return false;
   if (!set->motion.allocate(mb_count, allocator_)) return false;
@@ -84,7 +85,6 @@ bool CDPBQueue::MakeSet() {
     p.motion = set->motion.data() + (bottom ? mb_count / 2 : 0);
     for (int i = 0; i < 3; ++i)
       p.planes.origin[i] = origin_of(set->planes[i], *geometry[i], interlaced, bottom, pel);
-    p.weighted_luma = origin_of(set->weighted_luma, *c.luma, interlaced, bottom, pel);
     p.aux = origin_of(set->aux, *c.luma, interlaced, bottom, 1);
     p.frame = entries[0];
     p.top = entries[1];
@@ -96,6 +96,18 @@ bool CDPBQueue::MakeSet() {
   return true;
 }
 
+// A change of settings may ask for weights later than the set was made.
+bool CDPBQueue::AddWeightedPlane(PlaneSet& set) {
+  const CodingContext& c = *coding_;
+  if (set.weighted_luma || !(c.settings->WeightedPred || c.settings->WeightedBiPred)) return true;
+  const int pel = c.deep() ? 2 : 1;
+  if (!set.weighted_luma.allocate(size_t(c.luma->buffer_size) * pel, allocator_)) return false;
+  for (DpbPicture* p : {&set.frame, &set.top, &set.bottom})
+    p->weighted_luma =
+        origin_of(set.weighted_luma, *c.luma, !c.sps->frame_mbs_only_flag, p == &set.bottom, pel);
+  return true;
+}
+
 DpbPicture* CDPBQueue::AcquirePicture(u32 flags) {
   DpbPicture* picture = nullptr;
   if (!(flags & (kPicFrame | kPicFirstField))) {
@@ -104,7 +116,7 @@ DpbPicture* CDPBQueue::AcquirePicture(u32 flags) {
     if (second_field_) Release(*std::exchange(second_field_, nullptr));  // the last pair was cut short
     if (free_.empty()) return nullptr;
     DpbPicture* frame = free_.front();
-    free_.pop_front();
+    free_.erase(free_.begin());
     PlaneSet& set = *sets_[(frame->id - 1) / 3];
     set.users = flags & kPicFrame ? 1 : 2;
     picture = flags & kPicFrame ? frame : flags & kPicTop ? frame->top : frame->bottom;

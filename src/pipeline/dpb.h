@@ -2,8 +2,6 @@
 // a frame or its two fields. Only the encoding thread calls it.
 #pragma once
 
-#include <deque>
-
 #include "records/picture.h"
 #include "runtime/host.h"
 #include "settings/coding_context.h"
@@ -38,6 +36,7 @@ class CDPBQueue {
   struct PlaneSet;
 
   bool MakeSet();
+  bool AddWeightedPlane(PlaneSet& set);
   void Release(DpbPicture& entry);
   void Unmark(DpbPicture& frame);
   void ApplyMmco(const DpbPicture& picture, const MarkingCommand* commands);
@@ -47,9 +46,9 @@ class CDPBQueue {
   const CodingContext* coding_ = nullptr;
   int reference_limit_ = 0;  // frames
   HostVector<HostPtr<PlaneSet>> sets_;
-  std::deque<DpbPicture*, StlAllocatorT<DpbPicture*>> free_;  // frame entries, longest free first
-  HostVector<DpbPicture*> references_;                        // frame entries in storage order
-  DpbPicture* second_field_ = nullptr;                        // partner of the last first field
+  HostVector<DpbPicture*> free_;        // frame entries, longest free first
+  HostVector<DpbPicture*> references_;  // frame entries in storage order
+  DpbPicture* second_field_ = nullptr;  // partner of the last first field
 };
 
 }  // namespace h264

@@ -118,6 +118,8 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
 
   const i32 lookahead = lookahead_depth(settings);
   following_.reserve(lookahead);
+  free_.reserve(slot_count + 1);
+  ready_.reserve(slot_count + 1);
   for (int i = 0; i <= slot_count; ++i) {
     contexts_.push_back(make_host<EncFrameContext>(allocator_));
     EncFrameContext& c = *contexts_.back();
@@ -150,7 +152,7 @@ void CEncQueue::SetQuantTables(const PpsList& pps) {
 EncFrameContext* CEncQueue::GetFrame(bool may_block) {
   if (ready_.empty() && !FetchFromInput(may_block)) return nullptr;
   EncFrameContext* context = ready_.front();
-  ready_.pop_front();
+  ready_.erase(ready_.begin());
   context->start_stamp = read_time_counter(context->settings.PreciseTimeMeasurement);
   return context;
 }
@@ -181,7 +183,7 @@ bool CEncQueue::FetchFromInput(bool may_block) {
 void CEncQueue::PrepareNext(SourceFrameData& frame, u32 flags, i32 type,
                             const std::vector<LookaheadEntry>& following) {
   EncFrameContext& c = *free_.front();
-  free_.pop_front();
+  free_.erase(free_.begin());
   reset_frame_context(c, *coding_);
   c.lookahead = following;
   prepare_frame_context(c, frame, flags, type);

@@ -2,8 +2,6 @@
 // for a frame and two for a field pair, and owns the slots that they are coded in.
 #pragma once
 
-#include <deque>
-
 #include "pipeline/coding_slot.h"
 #include "pipeline/frame_source.h"
 #include "transform/quant_tables.h"
@@ -52,7 +50,8 @@ class CEncQueue {
   HostPtr<QuantTables> quant_;
   HostVector<HostPtr<EncFrameContext>> contexts_;
   HostVector<HostPtr<CodingSlot>> slots_;
-  std::deque<EncFrameContext*, StlAllocatorT<EncFrameContext*>> free_, ready_;
+  HostVector<EncFrameContext*> free_,
+      ready_;                              // a handful, oldest first; their memory is there from the start
   std::vector<LookaheadEntry> following_;  // of the frame being fetched
 
   std::atomic<i32> fetched_frames_{0};  // the host thread resets it between sequences

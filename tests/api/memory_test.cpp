@@ -13,10 +13,11 @@ using test_host::Clip;
 using test_host::Host;
 
 std::atomic<int> g_calls{0}, g_live{0};
-std::atomic<int> g_failing{0};  // the number of the call that gets nothing
+std::atomic<int> g_failing{0};    // the number of the call that gets nothing
+std::atomic<bool> g_gone{false};  // no call gets anything
 
 void* limited_malloc(size_t size) {
-  if (++g_calls == g_failing) return nullptr;
+  if (++g_calls == g_failing || g_gone) return nullptr;
   void* block = std::malloc(size);
   std::memset(block, 0xA5, size);  // nobody may count on zeroes
   ++g_live;
@@ -94,6 +95,22 @@ TEST(Memory, MayRunOutAtAnyAllocation) {
   }
   RecordProperty("allocations", calls);
   std::printf("%d allocations\n", calls);
+}
+
+TEST(Memory, MayBeGoneOnceTheSessionRuns) {
+  const Clip clip{64, 48};
+  test_host::take_messages();
+  Host host(test_host::make_settings(5, clip, {{"reordering_delay", 3}, {"num_threads", 2}}), clip,
+            limited_resources);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(5);
+  g_gone = true;
+  host.with_recon = false;
+  for (int i = 0; i < 200; ++i) host.put();
+  g_gone = false;
+  EXPECT_EQ(host.done(), 0);
+  const std::vector<std::string> messages = test_host::take_messages();
+  EXPECT_TRUE(host.sink.units.size() == 206 || !messages.empty()) << host.sink.units.size();
 }
 
 }  // namespace

@@ -85,6 +85,9 @@ TEST_P(Updates, TakeEffectWithTheNextIdrPicture) {
   host.put_frames(15);
   EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
   host.put_frames(20);
+  EXPECT_EQ(host.flush(), 0);
+  EXPECT_EQ(host.flush(true), 0);  // what looks ahead takes the change over when it restarts
+  host.put_frames(12);
   EXPECT_EQ(host.done(), 0);
   EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
   EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
@@ -92,10 +95,10 @@ TEST_P(Updates, TakeEffectWithTheNextIdrPicture) {
   int idr = 0;
   for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
     if (unit.slices[0].idr) {
-      const bool changed = idr++ * 12 >= 15;
+      const bool changed = idr++ >= 2;
       EXPECT_TRUE(!change.shows || change.shows(unit) == changed) << "IDR picture " << idr;
     }
-  EXPECT_EQ(idr, 3);
+  EXPECT_EQ(idr, 4);
 }
 
 // After a flush frame numbers begin anew; a change from before it must not wait for them to come round.
@@ -116,6 +119,28 @@ TEST(Update, IsDueAfterAFlush) {
   EXPECT_TRUE(units[9].pps().entropy_coding_mode_flag);
   EXPECT_FALSE(units[10].pps().entropy_coding_mode_flag);
   EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
+}
+
+// Fades are looked for from the restart on.
+TEST(Update, BringsWeightedPrediction) {
+  const Clip clip{128, 96, 8, false, true};
+  test_host::Fields fields = {{"me_weighted_p_mode", 0}, {"reordering_delay", 1},  {"b_slice_reference", 0},
+                              {"b_slice_pyramid", 0},    {"adaptive_b_frames", 0}, {"vcsd_mode", 1}};
+  Host host(test_host::make_settings(kHigh, clip, fields), clip);
+  fields[0].second = 1;
+  const OutVideoSettings later = test_host::make_settings(kHigh, clip, fields);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(3);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
+  EXPECT_EQ(host.flush(), 0);
+  EXPECT_EQ(host.flush(true), 0);
+  host.put_frames(27);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
+  int weighted = 0;
+  for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
+    for (const auto& weights : unit.slices[0].weights[0]) weighted += weights[0].flag;
+  EXPECT_GT(weighted, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Running, Updates, testing::ValuesIn(kChanges),
