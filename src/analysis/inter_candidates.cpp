@@ -11,8 +11,6 @@
 namespace h264 {
 namespace {
 
-enum SourceMode { kWeightedSource = 2 };
-
 // Width and height in units of 8 samples, by MbPartition.
 constexpr int kPartitionWidth[4] = {2, 2, 1, 1};
 constexpr int kPartitionHeight[4] = {2, 1, 2, 1};
@@ -21,7 +19,7 @@ int capped(i64 cost) { return static_cast<int>(std::min<i64>(cost, kMaxCost)); }
 
 // Averages lose grain: with a strength set, candidates of B slices that average must be better by more.
 int with_grain_bias(const MbContext& ctx, int cost) {
-  if (ctx.frame->source_mode == kWeightedSource) return cost;
+  if (ctx.frame->source_mode == static_cast<i32>(FrameKind::Fade)) return cost;
   return capped(cost + static_cast<i64>(cost) * ctx.settings->FGOStrength / 512);
 }
 
@@ -229,7 +227,7 @@ bool eval_partition(MbEncoderContext<Pel>& ctx, int partition) {
 template <class Pel>
 bool eval_proposed_partition(MbEncoderContext<Pel>& ctx, int partition) {
   const int limit = ctx.fast_sub_block ? std::min(ctx.best_me_cost, rate_limit(ctx, 4)) : kMaxCost;
-  const bool all = partition == 4;
+  const bool all = partition > kPart8x8;
   const int first = !all ? partition : ctx.subblock_mode > 1 ? kPart8x8 : kPart8x16;
   const int last = all ? kPart16x8 : partition;
   init_partition_search_starts(ctx);

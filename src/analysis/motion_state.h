@@ -40,8 +40,6 @@ struct MotionSearchContext {
   bool coarse = false;
   Mv* candidates = nullptr;  // entry 0 is the search's own
   int candidate_count = 0;
-  int best_cost = 0;
-  int found_x = 0, found_y = 0;
 };
 
 struct MotionCost {
