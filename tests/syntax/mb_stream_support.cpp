@@ -15,10 +15,6 @@ int picture_rows(const StreamShape& shape) {
 }
 int picture_size(const StreamShape& shape) { return RandomStream::kWidth * picture_rows(shape); }
 
-// In field pictures the threads of the decoder race for the co-located motion: its pictures then differ from
-// run to run.
-bool predicts_directly(const StreamShape& shape) { return shape.structure != Structure::Field; }
-
 const MbRecord* pair_at(const MbRecord* records, int slice_first, int pair, bool exists) {
   return exists && 2 * pair >= slice_first ? records + 2 * pair : nullptr;
 }
@@ -94,7 +90,7 @@ void RandomStream::make_macroblock(RandomPicture& picture, const RandomSlice& sl
   rec.mb_addr = mb;
   bool mbaff = shape.structure == Structure::Mbaff, bottom = mbaff && mb % 2;
   auto draw_skip = [&] {
-    bool allowed = slice.type == kSliceP || (slice.type == kSliceB && predicts_directly(shape));
+    bool allowed = slice.type != kSliceI;
     return allowed && chance(25) ? u32{kMbSkip} : 0;
   };
   if (!mbaff) {
@@ -161,7 +157,7 @@ void RandomStream::make_inter(MbRecord& mb, const RandomSlice& slice) {
   mb.cbp = chance(70) ? any(16) : 0;
   if (shape.chroma_format_idc) mb.cbp |= any(3) << 4;
   if (shape.transform_8x8 && (mb.cbp & 15) && chance(50)) mb.flags |= kMbTransform8x8;
-  if (slice.type == kSliceB && predicts_directly(shape) && chance(15)) {
+  if (slice.type == kSliceB && chance(15)) {
     mb.flags |= kMbDirect;
     mb.mb_type = 0;
     return;
