@@ -163,6 +163,7 @@ bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding,
   }
 
   int slice = 0;
+  bool has_messages = false, has_metadata = false;
   for (size_t at = next; at + kStartCode < rest.size(); ++at) {
     const std::span<u8> nal = rest.subspan(at);
     if (!is_start_code(nal)) continue;
@@ -171,7 +172,8 @@ bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding,
         restamp_slice(nal, c, *coding.sps, slice++, state);
         break;
       case kNalSei:
-        if (!restamp_metadata(nal, settings, c)) return false;
+        has_messages = true;
+        has_metadata |= restamp_metadata(nal, settings, c);
         break;
       case kNalAccessUnitDelimiter:
         return false;
@@ -180,6 +182,7 @@ bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding,
     }
     at += kStartCode;
   }
+  if (has_messages && !has_metadata) return false;
   u8* to = out.reserve(rest.size());
   if (!to) return false;
   std::memcpy(to, rest.data(), rest.size());
