@@ -27,34 +27,40 @@ constexpr u8 kTc0[52][3] = {
     {4, 5, 7},   {4, 5, 8},    {4, 6, 9},    {5, 7, 10},  {6, 8, 11}, {6, 8, 13}, {7, 10, 14}, {8, 11, 16},
     {9, 12, 18}, {10, 13, 20}, {11, 15, 23}, {13, 17, 25}};
 
+EdgeThresholds edge_thresholds(const DeblockPicture& pic, int qp) {
+  const int scale = pic.bit_depth - 8;
+  const int a = std::clamp(qp + pic.filter_offset_a, 0, 51), b = std::clamp(qp + pic.filter_offset_b, 0, 51);
+  EdgeThresholds t;
+  t.alpha = kBeta[b] ? kAlpha[a] << scale : 0;
+  t.beta = kBeta[b] << scale;
+  for (int i = 0; i < 3; ++i) t.tc0[i + 1] = kTc0[a][i] << scale;
+  return t;
+}
+
+// Chroma quantisers of deep samples go below 0.
+constexpr int kLowestQp = -12;
+
 // What serves every macroblock of the picture.
 struct PictureFilter {
   const DeblockPicture& pic;
-  RefIds ids;
-  EdgeThresholds
-      thresholds[52 + 12];  // by average quantiser + 12: chroma quantisers of deep samples go below 0
-  const EdgeThresholds& at(int qp) const { return thresholds[qp + 12]; }
-};
+  PictureMotion motion;
+  EdgeThresholds thresholds[52 - kLowestQp];  // by average quantiser
+  i8 qp[3][52];                               // of each plane, by that of luma
 
-void fill_thresholds(PictureFilter& f) {
-  const int scale = f.pic.bit_depth - 8;
-  for (int qp = -12; qp < 52; ++qp) {
-    EdgeThresholds& t = f.thresholds[qp + 12];
-    const int a = std::clamp(qp + f.pic.filter_offset_a, 0, 51);
-    const int b = std::clamp(qp + f.pic.filter_offset_b, 0, 51);
-    t.alpha = kBeta[b] ? kAlpha[a] << scale : 0;
-    t.beta = kBeta[b] << scale;
-    for (int i = 0; i < 3; ++i) t.tc0[i + 1] = kTc0[a][i] << scale;
+  explicit PictureFilter(const DeblockPicture& picture) : pic(picture), motion(picture) {
+    for (int i = kLowestQp; i < 52; ++i) thresholds[i - kLowestQp] = edge_thresholds(pic, i);
+    for (int i = 0; i < 52; ++i) {
+      qp[0][i] = static_cast<i8>(i);
+      for (int c = 0; c < 2; ++c) {
+        const int index = std::clamp(i + pic.chroma_qp_offset[c], -6 * (pic.bit_depth - 8), 51);
+        qp[c + 1][i] = static_cast<i8>(index < 0 ? index : ChromaQpTable[index]);
+      }
+    }
   }
-}
-
-// Plane 0 is luma. The quantiser of an I_PCM macroblock is 0.
-int plane_qp(const DeblockPicture& pic, const MbRecord& mb, int plane) {
-  const int qp = mb.flags & kMbPcm ? 0 : mb.qp_y;
-  if (plane == 0) return qp;
-  const int index = std::clamp(qp + pic.chroma_qp_offset[plane - 1], -6 * (pic.bit_depth - 8), 51);
-  return index < 0 ? index : ChromaQpTable[index];
-}
+  const EdgeThresholds& at(int average_qp) const { return thresholds[average_qp - kLowestQp]; }
+  // I_PCM counts as quantiser 0.
+  int plane_qp(const MbRecord& mb, int plane) const { return qp[plane][mb.flags & kMbPcm ? 0 : mb.qp_y]; }
+};
 
 bool any(const u8 strength[4]) {
   u32 word;
@@ -74,9 +80,9 @@ struct MbPlane {
   ptrdiff_t stride;
   const EdgeFilters<Pel>& filters;
 
-  int own_qp() const { return plane_qp(f.pic, mb, plane); }
+  int own_qp() const { return f.plane_qp(mb, plane); }
   const EdgeThresholds& between(const MbRecord& other) const {
-    return f.at((own_qp() + plane_qp(f.pic, other, plane) + 1) >> 1);
+    return f.at((own_qp() + f.plane_qp(other, plane) + 1) >> 1);
   }
   int width() const { return plane == 0 || f.pic.chroma_format == 3 ? 16 : 8; }
   int height() const { return plane == 0 || f.pic.chroma_format != 1 ? 16 : 8; }
@@ -105,19 +111,19 @@ struct MbPlane {
     }
   }
 
-  void vertical_edges(bool inner) const {
+  void vertical_edges() const {
     if (s.left_by_row)
       left_by_row();
     else if (s.left_mb)
       edge(origin, 1, line, s.left, height(), between(*s.left_mb));
-    if (!inner) return;
+    if (!s.inner) return;
     const int scale = 16 / width();
     for (int e = 1; e < width() / 4; ++e)
       if (has_transform_edge(e))
         edge(origin + 4 * e, 1, line, s.inner_v[e * scale - 1], height(), f.at(own_qp()));
   }
 
-  void horizontal_edges(bool inner) const {
+  void horizontal_edges() const {
     if (s.top2_mb) {
       // Each field of this frame macroblock against the same field above it.
       edge(origin, 2 * stride, 1, s.top, width(), between(*s.top_mb));
@@ -125,7 +131,7 @@ struct MbPlane {
     } else if (s.top_mb) {
       edge(origin, line, 1, s.top, width(), between(*s.top_mb));
     }
-    if (!inner) return;
+    if (!s.inner) return;
     const int scale = 16 / height();
     for (int e = 1; e < height() / 4; ++e)
       if (has_transform_edge(e))
@@ -139,8 +145,7 @@ template <class Pel>
 void deblock_mb(const PictureFilter& f, int column, int address) {
   const DeblockPicture& pic = f.pic;
   const MbRecord& mb = pic.mbs[address];
-  const EdgeStrengths s = compute_mb_bs(pic, f.ids, address);
-  const bool inner = !(mb.flags & kMbSkip) || pic.slice_type == kSliceB;
+  const EdgeStrengths s = compute_mb_bs(pic, f.motion, address);
   const EdgeFilters<Pel>& filters = edge_filters<Pel>(pic.tier);
   const bool field = pic.mbaff && (mb.flags & kMbField);
   const int row = pic.mbaff ? address / 2 / pic.mb_width : address / pic.mb_width;
@@ -151,8 +156,8 @@ void deblock_mb(const PictureFilter& f, int column, int address) {
     int y = row * p.height();
     if (pic.mbaff) y = 2 * y + (address & 1 ? (field ? 1 : p.height()) : 0);
     p.origin += y * stride + column * p.width();
-    p.vertical_edges(inner);
-    p.horizontal_edges(inner);
+    p.vertical_edges();
+    p.horizontal_edges();
   }
 }
 
@@ -175,9 +180,7 @@ void deblock_rows(const PictureFilter& f, Wavefront& rows, SharedThreadPool* poo
 
 void deblock_picture(const DeblockPicture& picture, Wavefront& rows, SharedThreadPool* pool,
                      int participants) {
-  PictureFilter f{picture, {}, {}};
-  fill_ref_ids(*picture.refs, f.ids);
-  fill_thresholds(f);
+  const PictureFilter f(picture);
   if (picture.bit_depth > 8)
     deblock_rows<u16>(f, rows, pool, participants);
   else

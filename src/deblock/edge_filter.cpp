@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "deblock/edge_tiers.h"
+
 namespace h264 {
 namespace {
 
@@ -89,9 +91,10 @@ void filter_chroma_line(Pel* q, ptrdiff_t s, int strength, const EdgeThresholds&
 }
 
 template <class Pel>
-const EdgeFilters<Pel>& edge_filters(SimdTier) {
+const EdgeFilters<Pel>& edge_filters(SimdTier tier) {
   static constexpr EdgeFilters<Pel> kPortable = {luma_edge<Pel>, chroma_edge<Pel>};
-  return kPortable;
+  if (tier == SimdTier::Portable) return kPortable;
+  return tier == SimdTier::Avx2 ? edge_filters_avx2<Pel>() : edge_filters_sse2<Pel>();
 }
 
 template const EdgeFilters<u8>& edge_filters(SimdTier);

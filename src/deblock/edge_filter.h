@@ -8,7 +8,7 @@ namespace h264 {
 // Thresholds at sample scale. The edge stays as it is when alpha is 0.
 struct EdgeThresholds {
   i32 alpha = 0, beta = 0;
-  i32 tc0[5] = {};  // by strength; 1 to 3 are in use
+  i32 tc0[5] = {-1};  // by strength, 1 to 3; strength 0 keeps its -1
 };
 
 // `q0` is the first sample behind the edge; `across` leads over the edge, `along` to the next line of it.
@@ -21,6 +21,7 @@ struct EdgeFilters {
                  const EdgeThresholds& t, int bit_depth);
 };
 
+// All tiers give the same samples.
 template <class Pel>
 const EdgeFilters<Pel>& edge_filters(SimdTier tier);
 

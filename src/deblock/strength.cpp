@@ -12,11 +12,11 @@ struct Motion {
   Mv mv[2];
 };
 
-Motion motion_of(const MbRecord& mb, int quarter, const RefIds& ids) {
+Motion motion_of(const MbRecord& mb, int quarter, const PictureMotion& pic) {
   Motion m;
   for (int list = 0; list < 2; ++list) {
     const MotionEntry& e = mb.motion[4 * list + quarter];
-    m.id[list] = ids.id[mb.list_set][list][e.ref_idx + 1];
+    m.id[list] = pic.ref_id[mb.list_set][list][e.ref_idx + 1];
     m.mv[list] = m.id[list] ? e.mv : Mv{};
   }
   return m;
@@ -46,73 +46,81 @@ constexpr bool is_coded(const MbRecord& mb, int row, int column) {
   return mb.luma_cbf >> (1 + 4 * row + column) & 1;
 }
 
+// An edge has four pieces, each a byte of one word, the first one lowest.
+constexpr u32 kAll = 0x01010101;
+
+// Which 4x4 blocks of a row or column have coefficients: 0 or 1 in each byte.
+constexpr u32 coded_row(const MbRecord& mb, int row) {
+  return (mb.luma_cbf >> (1 + 4 * row) & 15) * 0x00204081 & kAll;
+}
+constexpr u32 coded_column(const MbRecord& mb, int column) {
+  u32 bits = mb.luma_cbf >> (1 + column) & 0x1111;
+  bits = (bits | bits << 8) & 0x00110011;
+  return (bits | bits << 4) & kAll;
+}
+
+constexpr u32 two_halves(bool first, bool second) { return first * 0x0101u + second * 0x01010000u; }
+
+// Strength 2 beside coefficients, else 1 where the motion differs. Both words hold 0 or 1 in each byte.
+void set_strengths(u8 edge[4], u32 coded, u32 motion) {
+  const u32 word = coded + (coded | motion);
+  std::memcpy(edge, &word, 4);
+}
+void set_all(u8 edge[4], u32 strength) { std::memset(edge, strength, 4); }
+
 // Vertical vectors of fields count half the lines of the frame.
 constexpr int vertical_limit(const MbRecord& mb) { return is_field(mb) ? 2 : 4; }
 
-void fill(u8* edge, u8 strength) { std::memset(edge, strength, 4); }
-
-// An edge between two macroblocks of the same kind. Piece i lies between p's block (pr, pc) and q's (qr, qc).
-void strengths_between(const MbRecord& p, const MbRecord& q, bool vertical, const RefIds& ids, u8 edge[4]) {
-  for (int half = 0; half < 2; ++half) {
-    u8* piece = edge + 2 * half;
-    for (int i = 0; i < 2; ++i) {
-      const int n = 2 * half + i;
-      const bool coded =
-          vertical ? is_coded(q, n, 0) || is_coded(p, n, 3) : is_coded(q, 0, n) || is_coded(p, 3, n);
-      piece[i] = coded ? 2 : 0;
-    }
-    if (piece[0] && piece[1]) continue;
-    const int q_quarter = vertical ? 2 * half : half;
-    const int p_quarter = vertical ? 2 * half + 1 : 2 + half;
-    const bool differs =
-        motion_differs(motion_of(p, p_quarter, ids), motion_of(q, q_quarter, ids), vertical_limit(q));
-    for (int i = 0; i < 2; ++i)
-      if (!piece[i]) piece[i] = differs;
-  }
+// How an inter macroblock is divided. The motion of a derived one can change from quarter to quarter.
+int motion_shape(const MbRecord& mb, const PictureMotion& pic) {
+  if (mb.flags & (kMbSkip | kMbDirect)) return pic.b_slice ? kPart8x8 : kPart16x16;
+  return mb.flags & kMbInter8x8 ? int{kPart8x8} : mb.partition;
 }
 
-// An edge between a frame and a field macroblock, neither of them intra: never 0.
-u8 mixed_strength(bool coded) { return coded ? 2 : 1; }
-
-void inner_motion(const MbRecord& mb, const RefIds& ids, bool b_slice, EdgeStrengths& s) {
-  const bool derived = b_slice && (mb.flags & (kMbSkip | kMbDirect));
-  const int shape = derived ? int{kPart8x8} : mb.partition;
-  if (shape == kPart16x16 && !(mb.flags & kMbInter8x8)) return;
-  Motion m[4];
-  for (int k = 0; k < 4; ++k) m[k] = motion_of(mb, k, ids);
-  const int limit = vertical_limit(mb);
-  for (int i = 0; i < 4; ++i) {
-    const int half = i >> 1;
-    s.inner_v[1][i] = motion_differs(m[2 * half], m[2 * half + 1], limit);
-    s.inner_h[1][i] = motion_differs(m[half], m[half + 2], limit);
-  }
+// An edge between two inter macroblocks of the same kind.
+void strengths_between(const MbRecord& p, const MbRecord& q, bool vertical, const PictureMotion& pic,
+                       u8 edge[4]) {
+  const u32 coded = vertical ? coded_column(p, 3) | coded_column(q, 0) : coded_row(p, 3) | coded_row(q, 0);
+  if (coded == kAll) return set_all(edge, 2);
+  const auto differs = [&](int half) {
+    const int p_quarter = vertical ? 2 * half + 1 : 2 + half, q_quarter = vertical ? 2 * half : half;
+    return motion_differs(motion_of(p, p_quarter, pic), motion_of(q, q_quarter, pic), vertical_limit(q));
+  };
+  const bool first = differs(0);
+  const bool uniform = motion_shape(p, pic) == kPart16x16 && motion_shape(q, pic) == kPart16x16;
+  set_strengths(edge, coded, two_halves(first, uniform ? first : differs(1)));
 }
 
-void inner_strengths(const MbRecord& mb, const RefIds& ids, bool b_slice, EdgeStrengths& s) {
-  if (is_intra(mb)) {
-    std::memset(s.inner_v, 3, sizeof s.inner_v);
-    std::memset(s.inner_h, 3, sizeof s.inner_h);
-    return;
+void inner_strengths(const MbRecord& mb, const PictureMotion& pic, EdgeStrengths& s) {
+  std::memset(s.inner_v, is_intra(mb) ? 3 : 0, sizeof s.inner_v);
+  std::memset(s.inner_h, is_intra(mb) ? 3 : 0, sizeof s.inner_h);
+  s.inner = true;
+  if (is_intra(mb)) return;
+
+  u32 motion_v = 0, motion_h = 0;  // of the edges in the middle
+  if (motion_shape(mb, pic) != kPart16x16) {
+    Motion m[4];
+    for (int k = 0; k < 4; ++k) m[k] = motion_of(mb, k, pic);
+    const int limit = vertical_limit(mb);
+    motion_v = two_halves(motion_differs(m[0], m[1], limit), motion_differs(m[2], m[3], limit));
+    motion_h = two_halves(motion_differs(m[0], m[2], limit), motion_differs(m[1], m[3], limit));
   }
-  std::memset(s.inner_v, 0, sizeof s.inner_v);
-  std::memset(s.inner_h, 0, sizeof s.inner_h);
-  inner_motion(mb, ids, b_slice, s);
-  if (!(mb.luma_cbf >> 1)) return;
-  for (int e = 0; e < 3; ++e)
-    for (int i = 0; i < 4; ++i) {
-      if (is_coded(mb, i, e) || is_coded(mb, i, e + 1)) s.inner_v[e][i] = 2;
-      if (is_coded(mb, e, i) || is_coded(mb, e + 1, i)) s.inner_h[e][i] = 2;
-    }
+  s.inner = mb.luma_cbf >> 1 || motion_v || motion_h;
+  if (!s.inner) return;
+  for (int e = 0; e < 3; ++e) {
+    set_strengths(s.inner_v[e], coded_column(mb, e) | coded_column(mb, e + 1), e == 1 ? motion_v : 0);
+    set_strengths(s.inner_h[e], coded_row(mb, e) | coded_row(mb, e + 1), e == 1 ? motion_h : 0);
+  }
 }
 
 bool may_filter(const DeblockPicture& pic, const MbRecord& mb, const MbRecord& neighbour) {
   return pic.slice_edges || (mb.flags ^ neighbour.flags) >> kMbSliceShift == 0;
 }
 
-void left_strengths(const MbRecord& mb, const MbRecord& left, const RefIds& ids, EdgeStrengths& s) {
+void left_strengths(const MbRecord& mb, const MbRecord& left, const PictureMotion& motion, EdgeStrengths& s) {
   s.left_mb = &left;
-  if (is_intra(mb) || is_intra(left)) return fill(s.left, 4);
-  strengths_between(left, mb, true, ids, s.left);
+  if (is_intra(mb) || is_intra(left)) return set_all(s.left, 4);
+  strengths_between(left, mb, true, motion, s.left);
 }
 
 // The macroblock and its left pair are of different kinds.
@@ -125,20 +133,19 @@ void left_strengths_by_row(const MbRecord& mb, const MbRecord* pair, bool bottom
     const int row = is_field(mb) ? line & 15 : line >> 1;
     const MbRecord& left = pair[which];
     s.left_row_mb[i] = &left;
-    s.left_row[i] = is_intra(mb) || is_intra(left)
-                        ? 4
-                        : mixed_strength(is_coded(mb, i >> 2, 0) || is_coded(left, row >> 2, 3));
+    s.left_row[i] =
+        is_intra(mb) || is_intra(left) ? 4 : 1 + (is_coded(mb, i >> 2, 0) || is_coded(left, row >> 2, 3));
   }
 }
 
-void top_strengths(const MbRecord& mb, const MbRecord& top, const RefIds& ids, u8 edge[4]) {
+void top_strengths(const MbRecord& mb, const MbRecord& top, const PictureMotion& motion, u8 edge[4]) {
   const bool fields = is_field(mb) || is_field(top);
-  if (is_intra(mb) || is_intra(top)) return fill(edge, fields ? 3 : 4);
-  if (is_field(mb) == is_field(top)) return strengths_between(top, mb, false, ids, edge);
-  for (int i = 0; i < 4; ++i) edge[i] = mixed_strength(is_coded(mb, 0, i) || is_coded(top, 3, i));
+  if (is_intra(mb) || is_intra(top)) return set_all(edge, fields ? 3 : 4);
+  if (is_field(mb) == is_field(top)) return strengths_between(top, mb, false, motion, edge);
+  set_strengths(edge, coded_row(top, 3) | coded_row(mb, 0), kAll);
 }
 
-void mbaff_neighbours(const DeblockPicture& pic, const RefIds& ids, const MbRecord& mb, int address,
+void mbaff_neighbours(const DeblockPicture& pic, const PictureMotion& motion, const MbRecord& mb, int address,
                       EdgeStrengths& s) {
   const bool bottom = address & 1;
   const MbRecord* pair = &mb - bottom;
@@ -146,7 +153,7 @@ void mbaff_neighbours(const DeblockPicture& pic, const RefIds& ids, const MbReco
     const MbRecord* left = pair - 2;
     if (may_filter(pic, mb, *left)) {
       if (is_field(mb) == is_field(*left))
-        left_strengths(mb, left[bottom], ids, s);
+        left_strengths(mb, left[bottom], motion, s);
       else
         left_strengths_by_row(mb, left, bottom, s);
     }
@@ -163,37 +170,37 @@ void mbaff_neighbours(const DeblockPicture& pic, const RefIds& ids, const MbReco
     } else {
       s.top_mb = above;
       s.top2_mb = above + 1;
-      top_strengths(mb, above[1], ids, s.top2);
+      top_strengths(mb, above[1], motion, s.top2);
     }
   }
-  if (s.top_mb) top_strengths(mb, *s.top_mb, ids, s.top);
+  if (s.top_mb) top_strengths(mb, *s.top_mb, motion, s.top);
 }
 
 }  // namespace
 
-void fill_ref_ids(const RefPicLists& refs, RefIds& ids) {
-  std::memset(&ids, 0, sizeof ids);
+PictureMotion::PictureMotion(const DeblockPicture& pic) : b_slice(pic.slice_type == kSliceB) {
   for (int set = 0; set < 3; ++set)
     for (int list = 0; list < 2; ++list)
-      for (int i = 0; i < refs.active[set][list]; ++i) ids.id[set][list][i + 1] = refs.list[set][list][i]->id;
+      for (int i = 0; i < pic.refs->active[set][list]; ++i)
+        ref_id[set][list][i + 1] = pic.refs->list[set][list][i]->id;
 }
 
-EdgeStrengths compute_mb_bs(const DeblockPicture& pic, const RefIds& ids, int address) {
+EdgeStrengths compute_mb_bs(const DeblockPicture& pic, const PictureMotion& motion, int address) {
   const MbRecord& mb = pic.mbs[address];
   EdgeStrengths s;
   s.left_mb = s.top_mb = s.top2_mb = nullptr;
   s.left_by_row = false;
-  inner_strengths(mb, ids, pic.slice_type == kSliceB, s);
+  inner_strengths(mb, motion, s);
   if (pic.mbaff) {
-    mbaff_neighbours(pic, ids, mb, address, s);
+    mbaff_neighbours(pic, motion, mb, address, s);
     return s;
   }
-  if (address % pic.mb_width > 0 && may_filter(pic, mb, (&mb)[-1])) left_strengths(mb, (&mb)[-1], ids, s);
+  if (address % pic.mb_width > 0 && may_filter(pic, mb, (&mb)[-1])) left_strengths(mb, (&mb)[-1], motion, s);
   if (address >= pic.mb_width) {
     const MbRecord& top = *(&mb - pic.mb_width);
     if (may_filter(pic, mb, top)) {
       s.top_mb = &top;
-      top_strengths(mb, top, ids, s.top);
+      top_strengths(mb, top, motion, s.top);
     }
   }
   return s;

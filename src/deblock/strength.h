@@ -5,14 +5,17 @@
 
 namespace h264 {
 
-// The identity of every reference picture, by list set, list and reference index + 1; 0 for "none".
-struct RefIds {
-  u32 id[3][2][33];
+// How to read the motion in the macroblock records of one picture.
+struct PictureMotion {
+  explicit PictureMotion(const DeblockPicture& picture);
+
+  bool b_slice;
+  u32 ref_id[3][2][33] = {};  // by list set, list and reference index + 1; 0 for "none"
 };
-void fill_ref_ids(const RefPicLists& refs, RefIds& ids);
 
 // Strengths 0 to 4 of the edges that a macroblock owns. One byte for each piece of four samples.
 struct EdgeStrengths {
+  bool inner;        // some inner edge is above 0
   u8 inner_v[3][4];  // x = 4, 8, 12
   u8 inner_h[3][4];  // y = 4, 8, 12
   u8 left[4];
@@ -32,6 +35,6 @@ struct EdgeStrengths {
   const MbRecord* left_row_mb[16];
 };
 
-EdgeStrengths compute_mb_bs(const DeblockPicture& picture, const RefIds& ids, int address);
+EdgeStrengths compute_mb_bs(const DeblockPicture& picture, const PictureMotion& motion, int address);
 
 }  // namespace h264
