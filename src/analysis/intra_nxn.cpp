@@ -4,6 +4,7 @@
 
 #include "analysis/intra_coding.h"
 #include "analysis/intra_search.h"
+#include "analysis/levels.h"
 #include "analysis/mb_neighbours.h"
 
 namespace h264 {
@@ -249,7 +250,7 @@ void mark_cavlc_blocks(LumaCodingRecord<Pel>& luma) {
     for (int j = 0; j < 4; ++j) {
       const i16* levels = luma.levels + 64 * q + 16 * j;
       const int block = 8 * (q >> 1) + 2 * (q & 1) + 4 * (j >> 1) + (j & 1);
-      if (std::any_of(levels, levels + 16, [](i16 v) { return v != 0; })) luma.coded_mask |= 0x8000u >> block;
+      if (nonzero_levels(levels)) luma.coded_mask |= 0x8000u >> block;
     }
   }
 }

@@ -1,9 +1,11 @@
 #include "analysis/mb_fill.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "analysis/analysis.h"
+#include "analysis/levels.h"
 #include "transform/quant_tables.h"
 
 namespace h264 {
@@ -36,12 +38,17 @@ void fill_motion(MbRecord& rec, const MotionCandidateRecord& m) {
   }
 }
 
-// Appends the levels up to the last one that isn't 0, and counts those that aren't.
-u8 append_block(MbContext& ctx, const i16* levels, int count) {
-  while (count > 0 && levels[count - 1] == 0) --count;
+// Appends the levels up to the last one that isn't 0, and counts those that aren't. nonzero: a bit for each.
+u8 append_block(MbContext& ctx, const i16* levels, u64 nonzero) {
+  const int count = std::bit_width(nonzero);
   std::copy_n(levels, count, ctx.level_cursor);
   ctx.level_cursor += count;
-  return static_cast<u8>(count - std::count(levels, levels + count, 0));
+  return static_cast<u8>(std::popcount(nonzero));
+}
+
+// The blocks of a macroblock start 16 levels apart; those whose DC is coded elsewhere have 15 of their own.
+u8 append_ac(MbContext& ctx, const i16* block) {
+  return append_block(ctx, block + 1, nonzero_levels(block) >> 1);
 }
 
 // Entry of the total_coeff tables, which run column by column.
@@ -53,7 +60,7 @@ void collect_luma(MbEncoderContext<Pel>& ctx, u32 flags) {
   MbRecord& rec = *ctx.cur_rec;
   const bool intra16x16 = flags & kMbIntra16x16;
   if (intra16x16 && luma.dc_coded) {
-    rec.luma_dc_total = append_block(ctx, luma.dc_levels, 16);
+    rec.luma_dc_total = append_block(ctx, luma.dc_levels, nonzero_levels(luma.dc_levels));
     rec.luma_cbf |= 1;
   }
   for (int q = 0; q < 4; ++q) {
@@ -63,8 +70,9 @@ void collect_luma(MbEncoderContext<Pel>& ctx, u32 flags) {
       for (int b : kQuarterBlock) {
         const int block = first + b;
         if (!(luma.coded_mask >> (15 - block) & 1)) continue;
+        const i16* levels = luma.levels + 16 * block;
         rec.luma_total[total_index(block)] =
-            append_block(ctx, luma.levels + 16 * block + intra16x16, 16 - intra16x16);
+            intra16x16 ? append_ac(ctx, levels) : append_block(ctx, levels, nonzero_levels(levels));
         rec.luma_cbf |= 2u << block;
       }
       continue;
@@ -73,9 +81,10 @@ void collect_luma(MbEncoderContext<Pel>& ctx, u32 flags) {
     const bool cabac = ctx.pps->entropy_coding_mode_flag;
     for (int j = 0; j < (cabac ? 1 : 4); ++j) {
       const int block = first + kQuarterBlock[j];
-      if (luma.coded_mask >> (15 - block) & 1)
-        rec.luma_total[total_index(block)] =
-            append_block(ctx, luma.levels + 64 * q + 16 * j, cabac ? 64 : 16);
+      if (!(luma.coded_mask >> (15 - block) & 1)) continue;
+      const i16* levels = luma.levels + 64 * q + 16 * j;
+      rec.luma_total[total_index(block)] =
+          append_block(ctx, levels, cabac ? nonzero_levels64(levels) : nonzero_levels(levels));
     }
     rec.luma_cbf |= 2u * 0x33 << first;
   }
@@ -94,15 +103,16 @@ void collect_chroma(MbEncoderContext<Pel>& ctx) {
     if (!(rec.cbp & 0x30) || !chroma.dc_coded[p]) continue;
     const i16* dc = chroma.dc_levels[p];
     // The 4:2:2 transform leaves its levels column by column; they are coded from low to high frequency.
-    const i16 ordered[8] = {dc[0], dc[1], dc[4], dc[2], dc[3], dc[5], dc[6], dc[7]};
-    *dc_total[p] = append_block(ctx, blocks == 8 ? ordered : dc, blocks);
+    const i16 ordered[16] = {dc[0], dc[1], dc[4], dc[2], dc[3], dc[5], dc[6], dc[7]};
+    const i16* levels = blocks == 8 ? ordered : dc;
+    *dc_total[p] = append_block(ctx, levels, nonzero_levels(levels) & ((1u << blocks) - 1));
     *cbf[p] |= 1;
   }
   for (int p = 0; p < 2; ++p) {
     if (!(rec.cbp & 0x20)) continue;
     for (int k = 0; k < blocks; ++k) {
       if (!(chroma.ac_mask[p] >> (blocks - 1 - k) & 1)) continue;
-      total[p][4 * (k & 1) + (k >> 1)] = append_block(ctx, chroma.ac_levels[p] + 16 * k + 1, 15);
+      total[p][4 * (k & 1) + (k >> 1)] = append_ac(ctx, chroma.ac_levels[p] + 16 * k);
       *cbf[p] |= 2u << k;
     }
   }

@@ -1,9 +1,11 @@
 #include "analysis/rd_cost.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <utility>
 
+#include "analysis/levels.h"
 #include "analysis/mb_fill.h"
 #include "analysis/mv_cost.h"
 #include "syntax/macroblock/mb_writer.h"
@@ -32,12 +34,20 @@ i64 grain_biased(const MbEncoderContext<Pel>& ctx, u32 kind, i64 dist) {
 
 // Estimates below count half bits.
 
-// Levels from the last that isn't 0 down to the first.
-int run_cost(const u8* level_cost, const i16* levels, int count) {
-  while (count > 0 && levels[count - 1] == 0) --count;
-  int cost = 0;
-  for (int i = 0; i < count; ++i) cost += level_cost[levels[i]];
+// Levels from the last that isn't 0 down to the first. nonzero: a bit for each that isn't.
+int run_cost(const u8* level_cost, const i16* levels, u64 nonzero) {
+  int cost = level_cost[0] * (std::bit_width(nonzero) - std::popcount(nonzero));
+  for (; nonzero; nonzero &= nonzero - 1) cost += level_cost[levels[std::countr_zero(nonzero)]];
   return cost;
+}
+
+int block_cost(const u8* level_cost, const i16* block) {
+  return run_cost(level_cost, block, nonzero_levels(block));
+}
+
+// Of a block whose DC is coded elsewhere.
+int ac_cost(const u8* level_cost, const i16* block) {
+  return run_cost(level_cost, block + 1, nonzero_levels(block) >> 1);
 }
 
 int motion_cost(const MbContext& ctx, const MotionCandidateRecord& m) {
@@ -67,7 +77,7 @@ int header_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
   const LumaCodingRecord<Pel>& luma = ctx.trial_luma();
   int cost = 14;
   if (flags & kMbIntra16x16)
-    cost = 4 + (luma.dc_coded ? run_cost(ctx.coding->level_cost, luma.dc_levels, 16) : 0);
+    cost = 4 + (luma.dc_coded ? block_cost(ctx.coding->level_cost, luma.dc_levels) : 0);
   if (ctx.inter_slice)
     cost += (flags & kMbIntra ? 6 << ctx.b_slice : 0) + (flags & kMbInter8x8 ? 12 << ctx.b_slice : 2);
   else
@@ -86,7 +96,7 @@ int luma_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
   for (int q = 0; q < 4; ++q) {
     if (!(luma.cbp >> q & 1)) continue;
     if (transform8x8 && ctx.pps->entropy_coding_mode_flag) {
-      cost += 2 + run_cost(level_cost, luma.levels + 64 * q, 64);
+      cost += 2 + run_cost(level_cost, luma.levels + 64 * q, nonzero_levels64(luma.levels + 64 * q));
       continue;
     }
     const int first = 8 * (q >> 1) + 2 * (q & 1);
@@ -95,7 +105,7 @@ int luma_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
       cost += 2;
       if (!(luma.coded_mask >> (15 - block) & 1)) continue;
       const i16* levels = luma.levels + (transform8x8 ? 64 * q + 16 * j : 16 * block);
-      cost += run_cost(level_cost, levels + ac_only, 16 - ac_only);
+      cost += ac_only ? ac_cost(level_cost, levels) : block_cost(level_cost, levels);
     }
   }
   return cost;
@@ -140,15 +150,18 @@ int chroma_bits_estimate(const MbEncoderContext<Pel>& ctx, bool with_mode) {
   const int blocks = ctx.chroma_height / 2;
   int cost = 0;
   if (chroma.chroma_cbp >= 0x10)
-    for (int p = 0; p < 2; ++p)
-      cost += 2 + (chroma.dc_coded[p] ? run_cost(level_cost, chroma.dc_levels[p], blocks) : 0);
+    for (int p = 0; p < 2; ++p) {
+      const i16* dc = chroma.dc_levels[p];
+      cost +=
+          2 + (chroma.dc_coded[p] ? run_cost(level_cost, dc, nonzero_levels(dc) & ((1u << blocks) - 1)) : 0);
+    }
   if (chroma.chroma_cbp >= 0x20) {
     cost += 2;
     for (int p = 0; p < 2; ++p)
       for (int k = 0; k < blocks; ++k)
-        cost += 2 + (chroma.ac_mask[p] >> (blocks - 1 - k) & 1
-                         ? run_cost(level_cost, chroma.ac_levels[p] + 16 * k + 1, 15)
-                         : 0);
+        cost +=
+            2 + (chroma.ac_mask[p] >> (blocks - 1 - k) & 1 ? ac_cost(level_cost, chroma.ac_levels[p] + 16 * k)
+                                                           : 0);
   }
   if (with_mode) cost += 4 * ref_bits(ctx.intra_chroma_mode + 1);
   return cost >> 1;
