@@ -164,6 +164,17 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   spent_bits_ += double(hrd_.GetFillerBits());
 }
 
+// The shares of I and B pictures and the pull towards the I pictures' scale leave the model off by a constant
+// factor, more than the overspend correction may make good, and a new scene by another one: learn it.
+void ABR_RC::CorrectModel() {
+  if (record_.qp <= settings().QuantMin || record_.qp >= settings().QuantMax) return;
+  double change = 0.004 * std::clamp(Overspend() / BalanceBits(), -1.0, 1.0);
+  // At a constant bit rate filler hides what isn't spent: there a full buffer tells.
+  if (hrd_.IsEnabled() && hrd_.IsCbr())
+    change = 5 * change - 0.15 * std::max(hrd_.GetFullnessRatio() - 0.8, 0.0);
+  correction_ = std::clamp(correction_ * (1 + change), 0.2, 4.0);
+}
+
 void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   const int t = record_.type;
   const double bits = double(access_unit_bits), scale = scale_;
@@ -177,11 +188,7 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   complexity_sum_ +=
       (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
   rate_factor_ = (target_bits_ + 1) / (complexity_sum_ + 1);
-  // The shares of I and B pictures and the pull towards the I pictures' scale leave the model off by a
-  // constant factor, more than the overspend correction may make good: learn it.
-  if (record_.qp > settings().QuantMin && record_.qp < settings().QuantMax)
-    correction_ =
-        std::clamp(correction_ * (1 + 0.004 * std::clamp(Overspend() / BalanceBits(), -1.0, 1.0)), 0.5, 3.0);
+  CorrectModel();
 
   if (t < kPictureB) {
     i32& n = bits_per_scale_count_[t];

@@ -42,6 +42,7 @@ class ABR_RC final : public RateControl {
 
   void EstimateFirstScale();
   void Learn(const EncFrameContext* context, i64 bits);
+  void CorrectModel();
   i64 BitsToKeep(const EncFrameContext& context) const;
 
   // One pass (abr_one_pass.cpp).
