@@ -104,6 +104,7 @@ struct Case {
   int fast;
   int chroma_format;
 };
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 template <class Pel>
 class CandidateCheck {

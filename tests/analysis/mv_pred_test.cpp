@@ -10,10 +10,12 @@ namespace h264 {
 namespace {
 
 struct Case {
+  const char* name;
   Structure structure;
   int first_mb;
   int bottom_order;  // the bottom field's order count is written
 };
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 class DerivedMotion : public ::testing::TestWithParam<Case> {
  protected:
@@ -92,9 +94,12 @@ TEST_P(DerivedMotion, SpatialDirect) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Pictures, DerivedMotion,
-                         ::testing::Values(Case{Structure::Frame, 0, 0}, Case{Structure::Frame, 9, 0},
-                                           Case{Structure::BottomField, 0, 0}, Case{Structure::Mbaff, 0, 0},
-                                           Case{Structure::Mbaff, 12, 1}));
+                         ::testing::Values(Case{"Frame", Structure::Frame, 0, 0},
+                                           Case{"SecondSlice", Structure::Frame, 9, 0},
+                                           Case{"Field", Structure::BottomField, 0, 0},
+                                           Case{"Mbaff", Structure::Mbaff, 0, 0},
+                                           Case{"MbaffSecondSlice", Structure::Mbaff, 12, 1}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 // A vector that comes closer than five full samples to the window's edge would read beyond the border.
 TEST(SkipMotion, StaysInsideTheWindow) {
