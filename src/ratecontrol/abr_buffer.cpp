@@ -10,95 +10,109 @@ namespace {
 
 constexpr int kMostSteps = 500;
 
-struct Upcoming {
-  int type;
-  i32 complexity;
-  i32 duration;
+enum class Wish { None, Raise, Lower };
+
+// The picture and the frames that look-ahead knows, coded with one scale on paper.
+struct Preview {
+  struct Picture {
+    int type;
+    i32 complexity;
+    i32 duration;
+  };
+
+  const HRD_State& hrd;
+  const RcPictureRecord& record;
+  Picture first;
+  const std::vector<LookaheadEntry>& following;
+  double bits_per_scale[2];  // of I and P pictures; B pictures are reckoned from the latter
+  i32 gop_length;
+  bool may_raise, may_lower;
+
+  int Count() const { return 1 + static_cast<int>(following.size()); }
+  Picture At(int i) const {
+    return i == 0 ? first
+                  : Picture{following[i - 1].type, following[i - 1].complexity, following[i - 1].duration};
+  }
+  Wish Judge(const HRD_State& state, int i, bool near_start, double seconds) const;
+  Wish Run(double scale, Wish direction, int& at) const;
 };
 
-enum class Wish { None, Raise, Lower };
+// What the buffer asks for once the pictures up to i are out.
+Wish Preview::Judge(const HRD_State& state, int i, bool near_start, double seconds) const {
+  if (hrd.IsCbr()) {
+    if (state.GetFullness() < 0 && first.type != kPictureI) return Wish::Raise;
+    return state.GetFullness() > 0.9 * state.GetCpbSize() ? Wish::Lower : Wish::None;
+  }
+  const double capacity = double(hrd.GetCpbSize()) / hrd.GetBitRate();  // seconds
+  const double delay = state.GetRemovalTime() - state.GetInitialArrivalTime();
+  const double delay_now = hrd.GetRemovalTime() - hrd.GetInitialArrivalTime(),
+               drift = 0.3 * (i + 1) * seconds;
+  if (may_raise && delay < (near_start ? 0 : std::min(0.1 * capacity, delay_now + drift))) return Wish::Raise;
+  const bool early = i < std::min(Count() / 2, gop_length);
+  return may_lower && early && delay > std::max(0.9 * capacity, delay_now - drift) ? Wish::Lower : Wish::None;
+}
+
+// Stops where the buffer asks for a change in `direction`, the only one allowed unless it is None.
+Wish Preview::Run(double scale, Wish direction, int& at) const {
+  HRD_State state = hrd;
+  RcPictureRecord r = record;
+  double mean = 0;  // complexity of the I and P pictures before
+  int mean_count = 0;
+  for (at = 0; at < Count(); ++at) {
+    const Picture p = At(at);
+    if (p.complexity <= 0) break;
+    const double weight = kTypeFactor[p.type] / kPFactor;
+    double bits = p.complexity;
+    if (p.type < kPictureB) {
+      mean = (mean_count * mean + p.complexity) / (mean_count + 1);
+      mean_count = std::min(mean_count + 1, 4);
+      bits *= bits_per_scale[p.type] / std::max(0.01, weight * scale);
+    } else {
+      const double ratio = mean > 0 ? std::clamp(p.complexity / mean, weight, 1.5 * weight) : weight;
+      bits *= bits_per_scale[kPictureP] / std::max(0.01, ratio * scale);
+    }
+    if (p.type == kPictureI) r.flags |= kPicGopStart;
+    state.UpdateAfterPicture(static_cast<i64>(std::min(0.9 * bits, 1e15)), 0, r);
+
+    const bool near_start = r.gop_time <= 4 * p.duration;
+    if (r.flags & kPicGopStart) r.gop_time = 0;
+    r.flags &= ~kPicGopStart;
+    r.gop_time += p.duration;
+    r.next_gop_time = r.gop_time + p.duration;
+    const Wish wish = Judge(state, at, near_start, p.duration / hrd.GetTickRate());
+    if (wish != Wish::None && (direction == Wish::None || wish == direction)) return wish;
+  }
+  return Wish::None;
+}
 
 }  // namespace
 
-// Codes the frames that look-ahead knows with one scale, on paper, and corrects the scale until they fit.
+// Corrects the scale until the coming pictures fit into the buffer. The first correction decides the
+// direction.
 double ABR_RC::CheckLookahead(const EncFrameContext& c, double scale) const {
-  if (!settings().VBVPreview || !hrd_.IsEnabled() || average_count_[kPictureP] < sample_window_[kPictureP])
+  const double p_bits = average_bits_per_scale_[kPictureP], i_bits = average_bits_per_scale_[kPictureI];
+  if (!settings().VBVPreview || !hrd_.IsEnabled() || average_count_[kPictureP] < sample_window_[kPictureP] ||
+      p_bits <= 0 || c.lookahead.empty())
     return scale;
-  const double p_bits = average_bits_per_scale_[kPictureP];
-  const double i_bits = average_bits_per_scale_[kPictureI];
-  const double bits_per_scale[2] = {i_bits > 0 ? i_bits : p_bits * kTypeFactor[0] / kPFactor, p_bits};
-  const int count = 1 + static_cast<int>(c.lookahead.size());
-  if (p_bits <= 0 || count < 2) return scale;
-  const auto upcoming = [&](int i) {
-    if (i == 0) return Upcoming{record_.type, complexity_, record_.duration};
-    const LookaheadEntry& e = c.lookahead[i - 1];
-    return Upcoming{e.type, e.complexity, e.duration};
-  };
+  const bool intra = record_.type == kPictureI,
+             flash = ahead_.anchor_kind == static_cast<i32>(FrameKind::Flash);
+  const bool changes = flash || ahead_.anchor_intra > 0.3;
+  const Preview preview{hrd_,
+                        record_,
+                        {record_.type, complexity_, record_.duration},
+                        c.lookahead,
+                        {i_bits > 0 ? i_bits : p_bits * kTypeFactor[kPictureI] / kPFactor, p_bits},
+                        gop_length_,
+                        !intra || (changes && ahead_.anchor_static < 0.4),
+                        intra && (ahead_.anchor_static > 0.4 || (ahead_.anchor_intra < 0.2 && !flash))};
 
-  const bool intra = record_.type == kPictureI;
-  const bool next_changes =
-      ahead_.anchor_kind == static_cast<i32>(FrameKind::Flash) || ahead_.anchor_intra > 0.3;
-  const bool may_raise_vbr = !intra || (next_changes && ahead_.anchor_static < 0.4);
-  const bool may_lower_vbr =
-      intra && (ahead_.anchor_static > 0.4 ||
-                (ahead_.anchor_intra < 0.2 && ahead_.anchor_kind != static_cast<i32>(FrameKind::Flash)));
-  const double capacity = double(hrd_.GetCpbSize()) / hrd_.GetBitRate();  // seconds
-  const double delay_now = hrd_.GetRemovalTime() - hrd_.GetInitialArrivalTime();
-
-  // What the pictures up to i make of the buffer.
-  const auto judge = [&](const HRD_State& state, int i, bool near_start, double seconds) {
-    if (cbr_) {
-      if (state.GetFullness() < 0 && !intra) return Wish::Raise;
-      return state.GetFullness() > 0.9 * state.GetCpbSize() ? Wish::Lower : Wish::None;
-    }
-    const double delay = state.GetRemovalTime() - state.GetInitialArrivalTime();
-    const double drift = 0.3 * (i + 1) * seconds;
-    const double least = near_start ? 0 : std::min(0.1 * capacity, delay_now + drift);
-    if (may_raise_vbr && delay < least) return Wish::Raise;
-    const bool early = i < std::min(count / 2, gop_length_);
-    return may_lower_vbr && early && delay > std::max(0.9 * capacity, delay_now - drift) ? Wish::Lower
-                                                                                         : Wish::None;
-  };
-
-  Wish direction = Wish::None;  // the first correction decides
+  Wish direction = Wish::None;
   for (int step = 0; step < kMostSteps; ++step) {
-    HRD_State state = hrd_;
-    RcPictureRecord record = record_;
-    double mean = 0;
-    int mean_count = 0;
-    Wish wish = Wish::None;
     int at = 0;
-    for (; at < count; ++at) {
-      const Upcoming u = upcoming(at);
-      if (u.complexity <= 0) break;
-      const double weight = kTypeFactor[u.type] / kPFactor;
-      double bits;
-      if (u.type < kPictureB) {
-        mean = (mean_count * mean + u.complexity) / (mean_count + 1);
-        mean_count = std::min(mean_count + 1, 4);
-        bits = u.complexity * bits_per_scale[u.type] / std::max(0.01, weight * scale);
-      } else {
-        const double ratio = mean > 0 ? std::clamp(u.complexity / mean, weight, 1.5 * weight) : weight;
-        bits = u.complexity * p_bits / std::max(0.01, ratio * scale);
-      }
-      if (u.type == kPictureI) record.flags |= kPicGopStart;
-      state.UpdateAfterPicture(static_cast<i64>(std::min(0.9 * bits, 1e15)), 0, record);
-
-      const bool near_start = record.gop_time <= 4 * u.duration;
-      if (record.flags & kPicGopStart) {
-        record.flags &= ~kPicGopStart;
-        record.gop_time = 0;
-        record.next_gop_time = u.duration;
-      }
-      record.gop_time += u.duration;
-      record.next_gop_time += u.duration;
-      wish = judge(state, at, near_start, u.duration / hrd_.GetTickRate());
-      if (wish != Wish::None && (direction == Wish::None || wish == direction)) break;
-      wish = Wish::None;
-    }
+    const Wish wish = preview.Run(scale, direction, at);
     if (wish == Wish::None) break;
     direction = wish;
-    const double nearness = double(count - at) / count;
+    const double nearness = double(preview.Count() - at) / preview.Count();
     scale = wish == Wish::Raise ? scale * (1 + 0.01 * nearness) : scale / (1 + 0.0005 * nearness);
   }
   return scale;
