@@ -70,16 +70,15 @@ void choose_tools(MbContext& ctx) {
   ctx.subblock_mode = s.VideoType >= 78 && s.VideoType <= 81 ? 1 : s.SubBlockMode;
 }
 
-u32 pack_types(int i16x16, int i8x8, int i4x4, int pcm) {
-  return static_cast<u32>(i16x16) | static_cast<u32>(i8x8) << 5 | static_cast<u32>(i4x4) << 15 |
-         static_cast<u32>(pcm) << 25;
+u32 pack_types(int i16x16, int i8x8, int i4x4) {
+  return static_cast<u32>(i16x16) * kAllow16x16 | static_cast<u32>(i8x8) * kAllow8x8 |
+         static_cast<u32>(i4x4) * kAllow4x4;
 }
 
 void choose_intra_types(MbContext& ctx) {
   const EncSettings& s = *ctx.settings;
-  ctx.intra_types = pack_types(s.EnableIntra_16x16, s.EnableIntra_8x8, s.EnableIntra_4x4, s.EnableIntra_PCM);
-  ctx.allowed_types = ctx.inter_slice ? pack_types(s.EnableInter_16x16, s.EnableInter_8x8, s.EnableInter_4x4,
-                                                   s.EnableInter_PCM)
+  ctx.intra_types = pack_types(s.EnableIntra_16x16, s.EnableIntra_8x8, s.EnableIntra_4x4);
+  ctx.allowed_types = ctx.inter_slice ? pack_types(s.EnableInter_16x16, s.EnableInter_8x8, s.EnableInter_4x4)
                                       : ctx.intra_types;
 }
 
@@ -124,7 +123,6 @@ void position_mb(MbContext& ctx, int mb_addr) {
   ctx.chroma_x = ctx.mb_x / 2;
   if (ctx.chroma_format == 2) ctx.chroma_y = ctx.mb_y;
   ctx.mb_y_field = ctx.mb_y >> ctx.field_mb;
-  ctx.chroma_y_field = ctx.chroma_y >> ctx.field_mb;
 
   MbRecord& rec = *ctx.cur_rec;
   rec.list_set = ctx.field_mb + (ctx.field_mb & bottom);

@@ -54,7 +54,6 @@ enum IntraTypeBit : u32 {
   kAllow16x16 = 1u << 0,
   kAllow8x8 = 1u << 5,
   kAllow4x4 = 1u << 15,
-  kAllowPcm = 1u << 25,
   kAllowIntra = kAllow16x16 | kAllow8x8 | kAllow4x4,
 };
 
@@ -100,7 +99,7 @@ struct MbContext {
 
   // Position (begin_mb). Rows count in the frame buffer, *_field ones in the macroblock's own field.
   int mb_x = 0, mb_y = 0, mb_y_field = 0;
-  int chroma_x = 0, chroma_y = 0, chroma_y_field = 0;
+  int chroma_x = 0, chroma_y = 0;
   int bottom_field_offset = 0;  // 2 for a macroblock of a bottom field: start of the chroma vector offset
   MbRecord* cur_rec = nullptr;
   MbMotionRecord* cur_motion = nullptr;
@@ -111,7 +110,7 @@ struct MbContext {
 
   // Reference lists of the macroblock's kind (frame, field, bottom field of MBAFF).
   int num_ref_active[2] = {};
-  int list_aux[2] = {};
+  int list_aux[2] = {};  // entries of list 0 before the picture, and after it
   DpbPicture* const* ref_list[2] = {};
 
   // Quantiser (set_mb_qp).

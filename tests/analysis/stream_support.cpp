@@ -49,7 +49,9 @@ struct Frame {
 template <class Pel>
 class StreamEncoder {
  public:
-  StreamEncoder(const StreamCase& c, u32 seed) : c_(c), rng_(seed) { set_up(); }
+  StreamEncoder(const StreamCase& c, u32 seed) : c_(c), contexts_(1 + seed % kContexts), rng_(seed) {
+    set_up();
+  }
   ~StreamEncoder() { free_me_tables(coding_.mv_cost, coding_.alloc); }
 
   StreamResult run() {
@@ -64,6 +66,7 @@ class StreamEncoder {
  private:
   static constexpr int kDepth = sizeof(Pel) == 1 ? 8 : 10;
   static constexpr int kMax = (1 << kDepth) - 1;
+  static constexpr int kContexts = 3;
 
   int random(int low, int high) { return std::uniform_int_distribution<int>(low, high)(rng_); }
   const PlaneGeometry& geometry(int plane) const { return plane ? chroma_ : luma_; }
@@ -138,8 +141,10 @@ class StreamEncoder {
     init_me_tables(coding_.mv_cost, luma_, 8191, s.SearchMode, coding_.alloc);
     fill_quant_tables(*quant_, c_.scaling_lists ? default_scaling() : flat_scaling(), s.QuantOptimization);
 
-    for (auto& ctx : ctx_)
+    for (auto& ctx : ctx_) {
+      ctx = std::make_unique<MbEncoderContext<Pel>>();
       if (!init_mb_encoder(*ctx, coding_)) throw std::bad_alloc();
+    }
     levels_.resize(static_cast<size_t>(c_.mb_width) * c_.mb_height * kLevelsPerMb);
     out_.allocate(1 << 20, coding_.alloc);
     rbsp_.allocate(1 << 20, coding_.alloc);
@@ -481,9 +486,10 @@ class StreamEncoder {
     i16* levels = levels_.data();
     int row = 0;
     for (int addr = first; addr < end; ++row) {
-      MbEncoderContext<Pel>& ctx = *ctx_[row % 2];
+      MbEncoderContext<Pel>& ctx = *ctx_[row % contexts_];
       const int row_end = std::min(end, (addr / row_length + 1) * row_length);
-      begin_mb_row(ctx, row ? ctx_[(row + 1) % 2].get() : nullptr, (addr % row_length) >> c_.mbaff, levels);
+      begin_mb_row(ctx, row ? ctx_[(row - 1) % contexts_].get() : nullptr, (addr % row_length) >> c_.mbaff,
+                   levels);
       for (; addr < row_end; ++addr) {
         if (!(addr & 1) || !c_.mbaff)
           ctx.field_mb = c_.fields || (c_.mbaff && !slice.emergency && random(0, 1));
@@ -593,6 +599,7 @@ class StreamEncoder {
   }
 
   const StreamCase c_;
+  const int contexts_;  // rows take turns with as many, as they do with as many threads
   std::mt19937 rng_;
   StreamResult result_;
   SpsValues sps_{};
@@ -602,8 +609,7 @@ class StreamEncoder {
   CodingContext coding_;
   std::vector<u8> level_cost_;
   std::unique_ptr<QuantTables> quant_ = std::make_unique<QuantTables>();
-  std::unique_ptr<MbEncoderContext<Pel>> ctx_[2] = {std::make_unique<MbEncoderContext<Pel>>(),
-                                                    std::make_unique<MbEncoderContext<Pel>>()};
+  std::unique_ptr<MbEncoderContext<Pel>> ctx_[kContexts];
   std::vector<i16> levels_;
   std::vector<std::vector<int>> texture_;
   BitWriter out_, rbsp_;
