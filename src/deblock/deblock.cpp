@@ -10,33 +10,6 @@
 namespace h264 {
 namespace {
 
-// Table 8-16 for 8-bit samples, by indexA and indexB.
-constexpr u8 kAlpha[52] = {0,  0,  0,  0,  0,  0,  0,   0,   0,   0,   0,   0,   0,   0,   0,   0,  4,  4,
-                           5,  6,  7,  8,  9,  10, 12,  13,  15,  17,  20,  22,  25,  28,  32,  36, 40, 45,
-                           50, 56, 63, 71, 80, 90, 101, 113, 127, 144, 162, 182, 203, 226, 255, 255};
-constexpr u8 kBeta[52] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0, 2,  2,
-                          2,  3,  3,  3,  3,  4,  4,  4,  6,  6,  7,  7,  8,  8,  9,  9, 10, 10,
-                          11, 11, 12, 12, 13, 13, 14, 14, 15, 15, 16, 16, 17, 17, 18, 18};
-// Table 8-17, by indexA and strength - 1.
-constexpr u8 kTc0[52][3] = {
-    {0, 0, 0},   {0, 0, 0},    {0, 0, 0},    {0, 0, 0},   {0, 0, 0},  {0, 0, 0},  {0, 0, 0},   {0, 0, 0},
-    {0, 0, 0},   {0, 0, 0},    {0, 0, 0},    {0, 0, 0},   {0, 0, 0},  {0, 0, 0},  {0, 0, 0},   {0, 0, 0},
-    {0, 0, 0},   {0, 0, 1},    {0, 0, 1},    {0, 0, 1},   {0, 0, 1},  {0, 1, 1},  {0, 1, 1},   {1, 1, 1},
-    {1, 1, 1},   {1, 1, 1},    {1, 1, 1},    {1, 1, 2},   {1, 1, 2},  {1, 1, 2},  {1, 1, 2},   {1, 2, 3},
-    {1, 2, 3},   {2, 2, 3},    {2, 2, 4},    {2, 3, 4},   {2, 3, 4},  {3, 3, 5},  {3, 4, 6},   {3, 4, 6},
-    {4, 5, 7},   {4, 5, 8},    {4, 6, 9},    {5, 7, 10},  {6, 8, 11}, {6, 8, 13}, {7, 10, 14}, {8, 11, 16},
-    {9, 12, 18}, {10, 13, 20}, {11, 15, 23}, {13, 17, 25}};
-
-EdgeThresholds edge_thresholds(const DeblockPicture& pic, int qp) {
-  const int scale = pic.bit_depth - 8;
-  const int a = std::clamp(qp + pic.filter_offset_a, 0, 51), b = std::clamp(qp + pic.filter_offset_b, 0, 51);
-  EdgeThresholds t;
-  t.alpha = kBeta[b] ? kAlpha[a] << scale : 0;
-  t.beta = kBeta[b] << scale;
-  for (int i = 0; i < 3; ++i) t.tc0[i + 1] = kTc0[a][i] << scale;
-  return t;
-}
-
 // Chroma quantisers of deep samples go below 0.
 constexpr int kLowestQp = -12;
 
@@ -48,7 +21,8 @@ struct PictureFilter {
   i8 qp[3][52];                               // of each plane, by that of luma
 
   explicit PictureFilter(const DeblockPicture& picture) : pic(picture), motion(picture) {
-    for (int i = kLowestQp; i < 52; ++i) thresholds[i - kLowestQp] = edge_thresholds(pic, i);
+    for (int i = kLowestQp; i < 52; ++i)
+      thresholds[i - kLowestQp] = edge_thresholds(i, pic.filter_offset_a, pic.filter_offset_b, pic.bit_depth);
     for (int i = 0; i < 52; ++i) {
       qp[0][i] = static_cast<i8>(i);
       for (int c = 0; c < 2; ++c) {

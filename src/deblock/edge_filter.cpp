@@ -3,10 +3,25 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "deblock/edge_tiers.h"
-
 namespace h264 {
 namespace {
+
+// Table 8-16 for 8-bit samples, by indexA and indexB.
+constexpr u8 kAlpha[52] = {0,  0,  0,  0,  0,  0,  0,   0,   0,   0,   0,   0,   0,   0,   0,   0,  4,  4,
+                           5,  6,  7,  8,  9,  10, 12,  13,  15,  17,  20,  22,  25,  28,  32,  36, 40, 45,
+                           50, 56, 63, 71, 80, 90, 101, 113, 127, 144, 162, 182, 203, 226, 255, 255};
+constexpr u8 kBeta[52] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0, 2,  2,
+                          2,  3,  3,  3,  3,  4,  4,  4,  6,  6,  7,  7,  8,  8,  9,  9, 10, 10,
+                          11, 11, 12, 12, 13, 13, 14, 14, 15, 15, 16, 16, 17, 17, 18, 18};
+// Table 8-17, by indexA and strength - 1.
+constexpr u8 kTc0[52][3] = {
+    {0, 0, 0},   {0, 0, 0},    {0, 0, 0},    {0, 0, 0},   {0, 0, 0},  {0, 0, 0},  {0, 0, 0},   {0, 0, 0},
+    {0, 0, 0},   {0, 0, 0},    {0, 0, 0},    {0, 0, 0},   {0, 0, 0},  {0, 0, 0},  {0, 0, 0},   {0, 0, 0},
+    {0, 0, 0},   {0, 0, 1},    {0, 0, 1},    {0, 0, 1},   {0, 0, 1},  {0, 1, 1},  {0, 1, 1},   {1, 1, 1},
+    {1, 1, 1},   {1, 1, 1},    {1, 1, 1},    {1, 1, 2},   {1, 1, 2},  {1, 1, 2},  {1, 1, 2},   {1, 2, 3},
+    {1, 2, 3},   {2, 2, 3},    {2, 2, 4},    {2, 3, 4},   {2, 3, 4},  {3, 3, 5},  {3, 4, 6},   {3, 4, 6},
+    {4, 5, 7},   {4, 5, 8},    {4, 6, 9},    {5, 7, 10},  {6, 8, 11}, {6, 8, 13}, {7, 10, 14}, {8, 11, 16},
+    {9, 12, 18}, {10, 13, 20}, {11, 15, 23}, {13, 17, 25}};
 
 // Whether the step across the edge looks like a coding artefact and not like picture content.
 template <class Pel>
@@ -72,6 +87,16 @@ void chroma_edge(Pel* q0, ptrdiff_t across, ptrdiff_t along, const u8 strength[4
 
 }  // namespace
 
+EdgeThresholds edge_thresholds(int average_qp, int offset_a, int offset_b, int bit_depth) {
+  const int scale = bit_depth - 8;
+  const int a = std::clamp(average_qp + offset_a, 0, 51), b = std::clamp(average_qp + offset_b, 0, 51);
+  EdgeThresholds t;
+  t.alpha = kBeta[b] ? kAlpha[a] << scale : 0;
+  t.beta = kBeta[b] << scale;
+  for (int i = 0; i < 3; ++i) t.tc0[i + 1] = kTc0[a][i] << scale;
+  return t;
+}
+
 template <class Pel>
 void filter_luma_line(Pel* q0, ptrdiff_t across, int strength, const EdgeThresholds& t, int bit_depth) {
   if (!strength || !is_artefact(q0, across, t)) return;
@@ -93,8 +118,7 @@ void filter_chroma_line(Pel* q, ptrdiff_t s, int strength, const EdgeThresholds&
 template <class Pel>
 const EdgeFilters<Pel>& edge_filters(SimdTier tier) {
   static constexpr EdgeFilters<Pel> kPortable = {luma_edge<Pel>, chroma_edge<Pel>};
-  if (tier == SimdTier::Portable) return kPortable;
-  return tier == SimdTier::Avx2 ? edge_filters_avx2<Pel>() : edge_filters_sse2<Pel>();
+  return tier == SimdTier::Portable ? kPortable : edge_filters_sse2<Pel>();
 }
 
 template const EdgeFilters<u8>& edge_filters(SimdTier);

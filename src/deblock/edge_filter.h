@@ -11,8 +11,12 @@ struct EdgeThresholds {
   i32 tc0[5] = {-1};  // by strength, 1 to 3; strength 0 keeps its -1
 };
 
-// `q0` is the first sample behind the edge; `across` leads over the edge, `along` to the next line of it.
-// Each strength covers `lines` lines; all four are 4, or none is.
+// The offsets are FilterOffsetA and FilterOffsetB, twice what the slice header codes.
+EdgeThresholds edge_thresholds(int average_qp, int offset_a, int offset_b, int bit_depth);
+
+// A whole edge. `q0` is the first sample behind it; `across` leads over the edge, `along` to its next line;
+// one of the two is 1. Each strength covers four lines, or `lines` (2 or 4); all of them are 4, or none is.
+// Shallow samples may stand in a wide type.
 template <class Pel>
 struct EdgeFilters {
   void (*luma)(Pel* q0, ptrdiff_t across, ptrdiff_t along, const u8 strength[4], const EdgeThresholds& t,
@@ -21,9 +25,11 @@ struct EdgeFilters {
                  const EdgeThresholds& t, int bit_depth);
 };
 
-// All tiers give the same samples.
+// Every tier gives the same samples. Wider vectors than those of SSE2 don't pay: an edge is too short.
 template <class Pel>
 const EdgeFilters<Pel>& edge_filters(SimdTier tier);
+template <class Pel>
+const EdgeFilters<Pel>& edge_filters_sse2();
 
 // One line.
 template <class Pel>
