@@ -1,0 +1,155 @@
+// Instances: how they begin and end, what they report, and that they don't meet.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdarg>
+#include <regex>
+#include <thread>
+
+#include "api/host_support.h"
+#include "referee/referee.h"
+
+namespace {
+
+using test_host::Bytes;
+using test_host::Clip;
+using test_host::Host;
+
+std::string g_notes;
+
+void take_note(const char* format, ...) {
+  char text[512];
+  va_list args;
+  va_start(args, format);
+  std::vsnprintf(text, sizeof text, format, args);
+  va_end(args);
+  g_notes += std::string(text) + "\n";
+}
+void* noting_resources(const char* name) {
+  return std::strcmp(name, "inf_printf") ? test_host::resources()(name) : reinterpret_cast<void*>(&take_note);
+}
+
+double psnr(const Bytes& a, const Bytes& b, size_t frame, size_t from, size_t size) {
+  double error = 0, count = 0;
+  for (size_t start = from; start < a.size(); start += frame)
+    for (size_t i = start; i < start + size; ++i, ++count) error += (a[i] - b[i]) * (a[i] - b[i]);
+  return 10 * std::log10(count * 255 * 255 / error);
+}
+
+TEST(Instance, ReportsItsSession) {
+  const Clip clip{176, 144};
+  const OutVideoSettings settings = test_host::make_settings(5, clip,
+                                                             {{"calc_quality", 3},
+                                                              {"cpu_opt", 1},
+                                                              {"reordering_delay", 1},
+                                                              {"b_slice_reference", 0},
+                                                              {"b_slice_pyramid", 0},
+                                                              {"adaptive_b_frames", 0}});
+  g_notes.clear();
+  Host host(settings, clip, noting_resources);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(10);
+  ASSERT_EQ(host.done(), 0);
+
+  const std::string line = "\n" + std::string(80, '-') + "\n";
+  const std::string text = std::regex_replace(g_notes, std::regex(" *[0-9]+([.:][0-9]+)*"), "#");
+  EXPECT_EQ(text,
+            "Creating Tarnwell (Keystone) H.#/AVC video encoder ...\n  Version:#\n  Platform: Linux#bit "
+            "(Plain-C)\n" +
+                line +
+                "  H.# Encoding Done.\n  Format:     H.# High Generic Preset High@#,#x#@#p -#:-#\n"
+                "  Chroma:#\n  Bitdepth:# bit\n" +
+                line +
+                "  Bits/pic:   avg =#\n  Bits/sec:   avg =#\n"
+                "  PSNR (dp):  overall =#,   y =#,   u =#,   v =#\n"
+                "  SSIM:       overall =#,   y =#,   u =#,   v =#\n" +
+                line +
+                "\n  I frames:       QP avg =#   QP min =#   QP max =#\n"
+                "  P frames:       QP avg =#   QP min =#   QP max =#\n"
+                "  B frames:       QP avg = NA       QP min = NA   QP max = NA\n"
+                "All frames:       QP avg =#   QP min =#   QP max =#\n" +
+                line + "\n  Total size:# bytes (# KB)\n  Total time:#, time per frame:# (#) seconds\n" +
+                line +
+                "  Frames (incoming/encoding):#/#\n  Speed  (incoming/encoding):#/#(#) fps\n"
+                "  Load   (average):#\n" +
+                line);
+
+  // The figures behind it.
+  Bytes source;
+  for (int i = 0; i < 10; ++i) {
+    const Bytes frame = clip.frame(i);
+    source.insert(source.end(), frame.begin(), frame.end());
+  }
+  const auto s = host.sink.units[9].get<AuxStatisticsInfo>(H264_AUX_STATISTICS);
+  const size_t luma = 176 * 144, frame = luma * 3 / 2;
+  const Bytes recon = host.recon();
+  EXPECT_NEAR(s.psnr_overall[0], psnr(source, recon, frame, 0, luma), 1e-6);
+  EXPECT_NEAR(s.psnr_overall[1], psnr(source, recon, frame, luma, luma / 4), 1e-6);
+  EXPECT_NEAR(s.psnr_overall[2], psnr(source, recon, frame, luma * 5 / 4, luma / 4), 1e-6);
+  EXPECT_NEAR(s.psnr_overall[3], psnr(source, recon, frame, 0, frame), 1e-6);
+  EXPECT_NE(g_notes.find(std::to_string(host.sink.stream.size() - 5) + " bytes"), std::string::npos)
+      << "without the end of the sequence";
+}
+
+TEST(Instance, AnswersQuestions) {
+  EXPECT_EQ(h264OutVideoGetMaxBitrate(), 0);
+  EXPECT_EQ(h264OutVideoGetAPIExt(2), nullptr);
+  const auto info = reinterpret_cast<ProductInfoFunction>(h264OutVideoGetAPIExt(1));
+  ASSERT_TRUE(info);
+  char text[64] = {};
+  EXPECT_EQ(info(4, text), 0);
+  EXPECT_STREQ(text, "10.5.18.6517");
+  EXPECT_EQ(info(6, text), 1);
+  EXPECT_EQ(info(1, nullptr), 1);
+  EXPECT_EQ(h264OutVideoGetVBVState(nullptr), -1);
+  EXPECT_EQ(h264OutVideoDone(nullptr, 0), 1);
+  h264OutVideoFree(nullptr);
+
+  // A session that never was can be ended, too.
+  Host host(test_host::make_settings(5, Clip{}, {}), Clip{});
+  EXPECT_EQ(host.done(), 0);
+}
+
+TEST(Instance, RefusesImpossibleSettings) {
+  OutVideoSettings settings = test_host::make_settings(5, Clip{}, {});
+  settings.profile_id = 99;
+  test_host::take_messages();
+  EXPECT_EQ(h264OutVideoNew(test_host::resources(), &settings), nullptr);
+  EXPECT_FALSE(test_host::take_messages().empty());
+  EXPECT_EQ(h264OutVideoNew(test_host::resources(), nullptr), nullptr);
+}
+
+// Different formats side by side, each driven by its own thread.
+TEST(Instance, DoesNotDisturbOthers) {
+  struct Job {
+    int preset;
+    Clip clip;
+    test_host::Fields fields;
+    OutVideoSettings settings{};
+    Bytes alone{}, together{};
+  };
+  Job jobs[] = {{5, Clip{128, 96}, {{"num_threads", 2}}},
+                {6, Clip{96, 64, 10}, {{"cpu_opt", 1}, {"num_threads", 1}}},
+                {7, Clip{64, 80, 8, true}, {{"cpu_opt", 5}, {"num_threads", 3}}},
+                {5, Clip{352, 300}, {{"interlace_mode", 2}, {"num_threads", 2}}},
+                {5, Clip{128, 96}, {{"bit_rate_mode", 2}, {"bit_rate", 200000}, {"max_bit_rate", 400000}}}};
+  const auto code = [](const Job& job) {
+    Host host(job.settings, job.clip);
+    host.with_recon = false;
+    host.init();
+    for (int i = 0; i < 12; ++i) host.put();
+    host.done();
+    return host.sink.stream;
+  };
+  for (Job& job : jobs) {
+    job.settings = test_host::make_settings(job.preset, job.clip, job.fields);
+    job.alone = code(job);
+    EXPECT_FALSE(job.alone.empty());
+  }
+  std::vector<std::thread> threads;
+  for (Job& job : jobs) threads.emplace_back([&] { job.together = code(job); });
+  for (std::thread& t : threads) t.join();
+  for (const Job& job : jobs) EXPECT_TRUE(job.alone == job.together) << "job " << &job - jobs;
+}
+
+}  // namespace

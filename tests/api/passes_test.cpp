@@ -1,0 +1,117 @@
+// Two passes over a clip: what the first learns reaches the second through the host's stream or a file.
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <cstdlib>
+
+#include "api/host_support.h"
+#include "referee/referee.h"
+
+namespace {
+
+using test_host::Bytes;
+using test_host::Clip;
+using test_host::Host;
+
+constexpr int kFrames = 40;
+const test_host::Fields kFields = {{"bit_rate_mode", 2},      {"bit_rate", 200000},
+                                   {"max_bit_rate", 2000000}, {"reordering_delay", 3},
+                                   {"b_slice_reference", 0},  {"idr_interval", 20}};
+
+// Keeps the statistics and the requests in the order in which they came.
+struct Statistics : MultipassStream {
+  Bytes stored;
+  std::vector<uint32_t> requests;
+
+  Statistics() {
+    static constexpr OutputStreamFunctions kFunctions = {
+        nullptr,
+        nullptr,
+        nullptr,
+        nullptr,
+        nullptr,
+        [](OutputStream* s, uint32_t, uint32_t request, void* data, uint32_t size) {
+          return static_cast<Statistics*>(s)->answer(request, static_cast<uint8_t*>(data), size);
+        }};
+    functions = &kFunctions;
+  }
+  int32_t answer(uint32_t request, uint8_t* data, uint32_t size) {
+    if (request == H264_PASS_WRITE) {
+      stored.insert(stored.end(), data, data + size);
+      return 0;
+    }
+    requests.push_back(request);
+    const uint32_t count = stored.size();
+    if (request == H264_PASS_HAS_STATISTICS) return stored.empty();
+    if (request == H264_PASS_GET_SIZE) std::memcpy(data, &count, sizeof count);
+    if (request == H264_PASS_READ) std::memcpy(data, stored.data(), size);
+    return 0;
+  }
+};
+
+// How far the stream is off its average rate, as a share.
+double rate_error(const Host& host) {
+  return std::abs(8.0 * host.sink.stream.size() * 25 / kFrames / 200000 - 1);
+}
+
+void run(Host& host, uint32_t options, const std::vector<uintptr_t>& words = {}) {
+  host.sink.stream.clear();
+  ASSERT_EQ(host.init(options, words), 0);
+  host.put_frames(kFrames);
+  EXPECT_EQ(host.done(), 0);
+}
+
+TEST(Passes, MeetInTheHostsStream) {
+  const Clip clip{176, 144, 8, false, true};
+  const OutVideoSettings settings = test_host::make_settings(5, clip, kFields);
+  Statistics statistics;
+  const std::vector<uintptr_t> words{reinterpret_cast<uintptr_t>(&statistics)};
+  test_host::take_messages();
+  {
+    Host first(settings, clip);
+    run(first, H264_INIT_STREAM_PASS1, words);
+  }
+  using Requests = std::vector<uint32_t>;
+  EXPECT_EQ(std::exchange(statistics.requests, {}),
+            (Requests{H264_PASS_PREPARE, H264_PASS_BEGIN, H264_PASS_END}));
+  EXPECT_EQ(statistics.stored.size(), 8u + kFrames * 68u);
+  EXPECT_EQ(std::memcmp(statistics.stored.data(), "AVCS", 4), 0);
+
+  Host second(settings, clip);
+  run(second, H264_INIT_STREAM_PASS2, words);
+  EXPECT_EQ(statistics.requests,
+            (Requests{H264_PASS_HAS_STATISTICS, H264_PASS_GET_SIZE, H264_PASS_READ, H264_PASS_END,
+                      H264_PASS_PREPARE, H264_PASS_BEGIN, H264_PASS_END}));
+  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
+  EXPECT_LT(rate_error(second), 0.05);
+  EXPECT_EQ(referee::check(second.sink.stream, second.recon()), "");
+
+  // A second pass without statistics is a first one.
+  Statistics empty;
+  Host third(settings, clip);
+  run(third, H264_INIT_STREAM_PASS2, {reinterpret_cast<uintptr_t>(&empty)});
+  EXPECT_EQ(test_host::take_messages(),
+            std::vector<std::string>{
+                "H.264/AVC Error: No meta data found for multipass. Starting analyzer pass ..."});
+  EXPECT_GT(empty.stored.size(), 0u);
+}
+
+TEST(Passes, MeetInAFile) {
+  char folder[] = "/tmp/passesXXXXXX";
+  ASSERT_TRUE(mkdtemp(folder));
+  ASSERT_EQ(chdir(folder), 0);
+  const Clip clip{176, 144, 8, false, true};
+  Host host(test_host::make_settings(5, clip, kFields), clip);
+  test_host::take_messages();
+  run(host, H264_INIT_FILE_PASS);
+  EXPECT_EQ(access("avcstat.log", F_OK), 0);
+  run(host, H264_INIT_FILE_PASS);
+  EXPECT_NE(access("avcstat.log", F_OK), 0) << "used up";
+  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
+  EXPECT_LT(rate_error(host), 0.05);
+  ASSERT_EQ(chdir("/"), 0);
+  EXPECT_EQ(rmdir(folder), 0);
+}
+
+}  // namespace
