@@ -118,19 +118,22 @@ constexpr ValidCombination kPanasonic4k[] = {
 enum class Colours { Any, Bt709, Xavc };
 struct IntraFamily {
   i32 slices;
-  i32 full_range;  // video_full_range; 1 is only the default where it isn't pinned
-  bool pins_range;
-  Colours colours;
-  bool has_matrices;
-  bool has_4x4;  // intra 4x4 blocks
+  i32 full_range;          // video_full_range
+  bool pins_range = true;  // else that is only the default
+  Colours colours = Colours::Bt709;
+  bool has_matrices = false;
+  bool has_4x4 = false;  // intra 4x4 blocks
+  bool repeats_headers = true;
 };
-constexpr IntraFamily kRp2027{10, 1, false, Colours::Any, false, false};
-constexpr IntraFamily kP2{10, 1, true, Colours::Bt709, true, false};
-constexpr IntraFamily kXavc{8, 1, false, Colours::Xavc, true, false};
-constexpr IntraFamily kXavcFree{8, 1, false, Colours::Xavc, false, true};
-constexpr IntraFamily kAvcIntraHd{10, 0, true, Colours::Bt709, true, false};
-constexpr IntraFamily kAvcIntra2k{8, 0, true, Colours::Bt709, false, true};
-constexpr IntraFamily kAvcIntra4k{16, 0, true, Colours::Bt709, false, true};
+constexpr IntraFamily kRp2027{.slices = 10, .full_range = 1, .pins_range = false, .colours = Colours::Any};
+constexpr IntraFamily kP2{.slices = 10, .full_range = 1, .has_matrices = true, .repeats_headers = false};
+constexpr IntraFamily kXavc{
+    .slices = 8, .full_range = 1, .pins_range = false, .colours = Colours::Xavc, .has_matrices = true};
+constexpr IntraFamily kXavcFree{
+    .slices = 8, .full_range = 1, .pins_range = false, .colours = Colours::Xavc, .has_4x4 = true};
+constexpr IntraFamily kAvcIntraHd{.slices = 10, .full_range = 0, .has_matrices = true};
+constexpr IntraFamily kAvcIntra2k{.slices = 8, .full_range = 0, .has_4x4 = true};
+constexpr IntraFamily kAvcIntra4k{.slices = 16, .full_range = 0, .has_4x4 = true};
 
 struct IntraClass {
   i32 id;
@@ -236,7 +239,7 @@ class Intra_Preset : public Presets {
     Write(s, kIntraValues);
     s.slice_arg = family_.slices;
     s.video_full_range = family_.full_range;
-    s.write_seq_par_set = s.write_pic_par_set = &family_ != &kP2;
+    s.write_seq_par_set = s.write_pic_par_set = family_.repeats_headers;
     s.chroma_format = class_.class_50 ? 2 : 3;
     s.entropy_coding_mode = class_.class_50;
   }
