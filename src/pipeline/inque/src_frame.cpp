@@ -81,20 +81,27 @@ void src_frame_c::InvalidateCosts() {
 int FramePool::Init(const SourceQueueConfig& config, int count) try {
   std::lock_guard lock(mutex_);
   aborted_ = false;
-  while (static_cast<int>(frames_.size()) > count) frames_.pop_back();
+  config_ = &config;
+  limit_ = count;
+  while (frames_.size() > limit_) frames_.pop_back();
   for (auto& frame : frames_) {
     frame->Reset();
     frame->users_ = 0;
   }
-  frames_.reserve(count);
-  while (static_cast<int>(frames_.size()) < count) {
-    auto frame = make_host<src_frame_c>(allocator_);
-    if (const int result = frame->Init(config, allocator_)) return result;
-    frames_.push_back(std::move(frame));
-  }
+  frames_.reserve(limit_);
   return 0;
 } catch (const std::bad_alloc&) {
   return 2;
+}
+
+src_frame_c* FramePool::AddFrame() try {
+  auto frame = make_host<src_frame_c>(allocator_);
+  if (frame->Init(*config_, allocator_) != 0) return nullptr;
+  frame->users_ = 1;
+  frames_.push_back(std::move(frame));
+  return frames_.back().get();
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
 src_frame_c* FramePool::TakeFree() {
@@ -106,6 +113,7 @@ src_frame_c* FramePool::TakeFree() {
         frame->users_ = 1;
         return frame.get();
       }
+    if (frames_.size() < limit_) return AddFrame();
     freed_.wait(lock);
   }
 }

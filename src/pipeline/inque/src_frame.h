@@ -48,9 +48,10 @@ class FramePool {
  public:
   explicit FramePool(CExtAllacator allocator) : allocator_(allocator), frames_(allocator) {}
 
-  // Makes the pool `count` frames large and all of them free. Returns 0 or 2.
+  // Makes all frames free. There will be `count` of them at most, each made when it is first needed: a host
+  // that hands over few pictures never pays for the rest. Returns 0 or 2.
   int Init(const SourceQueueConfig& config, int count);
-  // Waits for a free frame; null after Abort.
+  // Waits for a free frame; null after Abort, or without memory for another one.
   src_frame_c* TakeFree();
   void Hold(src_frame_c& frame);
   void LetGo(src_frame_c& frame);
@@ -59,10 +60,14 @@ class FramePool {
   const src_frame_c* FindShownAt(i32 time);
 
  private:
+  src_frame_c* AddFrame();
+
   const CExtAllacator allocator_;
   std::mutex mutex_;
   std::condition_variable freed_;
   HostVector<HostPtr<src_frame_c>> frames_;
+  const SourceQueueConfig* config_ = nullptr;
+  size_t limit_ = 0;
   bool aborted_ = false;
 };
 
