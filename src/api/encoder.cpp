@@ -1,6 +1,7 @@
 #include "api/encoder.h"
 
 #include <cstring>
+#include <limits>
 
 #include "api/encoding_session.h"
 #include "api/quality.h"
@@ -35,7 +36,14 @@ int CVideoEncoderAVC::SetSettings(EncSettings& settings, PictureFormat& format, 
 
 int CVideoEncoderAVC::UpdateSettings(EncSettings& settings, PictureFormat& format) {
   if (!prepare_settings(settings, format)) return -1;
-  settings_->Schedule(settings, session_ ? session_->NextFrame() : 0);
+  if (session_) {
+    settings_->Schedule(settings, session_->NextFrame());
+  } else {
+    EncSettings old;
+    SettingsLinks links;
+    settings_->Get(old, format, links);
+    settings_->Set(settings, format, links);
+  }
   return 0;
 }
 
@@ -74,6 +82,8 @@ int CVideoEncoderAVC::WriteEndOfStream() {
 int CVideoEncoderAVC::Close() {
   if (session_) session_->GetStatistics(last_statistics_);
   session_.reset();
+  // A change that came too late for this session is there for the next one.
+  if (settings_->HasDueChange(std::numeric_limits<i32>::max())) settings_->Adopt();
   settings_->Release();
   state_ = EncoderState::Closed;
   return 0;

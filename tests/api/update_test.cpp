@@ -121,6 +121,25 @@ TEST(Update, IsDueAfterAFlush) {
   EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
 }
 
+TEST(Update, ReachesTheNextSession) {
+  const Clip clip;
+  const auto with_cabac = [&](int cabac) {
+    return test_host::make_settings(kHigh, clip, {{"reordering_delay", 3}, {"entropy_coding_mode", cabac}});
+  };
+  const OutVideoSettings settings[] = {with_cabac(0), with_cabac(1)};
+  Host host(settings[1], clip);
+  for (int cabac : {0, 1, 0}) {
+    if (host.frames_put() != 6) h264OutVideoUpdateSettings(host.encoder, &settings[cabac]);
+    host.sink.stream.clear();
+    ASSERT_EQ(host.init(), 0);
+    host.put_frames(3);
+    if (cabac) h264OutVideoUpdateSettings(host.encoder, &settings[0]);  // too late for this one
+    EXPECT_EQ(host.done(), 0);
+    for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
+      EXPECT_EQ(unit.pps().entropy_coding_mode_flag, cabac);
+  }
+}
+
 // Fades are looked for from the restart on.
 TEST(Update, BringsWeightedPrediction) {
   const Clip clip{128, 96, 8, false, true};
