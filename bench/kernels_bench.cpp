@@ -82,6 +82,7 @@ void add_all() {
     add<Pel>(std::string("sad_s16_") + shapes[i],
              [=](B& b) { DoNotOptimize(b.k.sad_s16[i](b.cur, b.ref, kStride, b.parts)); });
   }
+  add<Pel>("partition_minima", [](B& b) { b.k.track_partition_minima(b.parts, b.weights); });
   const char* const kinds[] = {"full", "ac", "b", "dn", "egpr", "fq", "h", "ik", "j"};
   for (int i = 0; i < 9; ++i) {
     add<Pel>(std::string("luma_qpel_8_") + kinds[i],

@@ -55,7 +55,7 @@ struct KernelTable {
   // The planes of the sub-sample search, side by side in rows of 128: full samples, then the half samples to
   // the right of them, below them and between the four. Column 1 of row 3 belongs to src[0]. Defined are
   // columns 0 to w + 1: rows 0 to h + 5 of the first two planes, rows 2 to h + 2 of the others. w is at most
-  // 22. Reads rows -3 to h + 2 and columns -3 to w + 9.
+  // 22. Reads rows -3 to h + 2 and columns -3 to w + 10.
   void (*halfpel_planes)(const Pel* src, Pel* planes, int w, int h, int stride);
 
   void (*copy[3])(Pel* dst, const Pel* src);  // packed

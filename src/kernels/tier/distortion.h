@@ -60,10 +60,10 @@ u32 satd_wxh(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
   return sum;
 }
 
-// A measure of two packed Width x Width blocks.
-template <class Pel, int Width, u32 (*Measure)(const Pel*, const Pel*, int, int, int)>
+// A measure of two packed blocks.
+template <class Pel, int Width, int Height, u32 (*Measure)(const Pel*, const Pel*, int, int, int)>
 u32 measure_packed(const Pel* cur, const Pel* ref) {
-  return Measure(cur, ref, Width, Width, Width);
+  return Measure(cur, ref, Width, Width, Height);
 }
 
 // A measure against the rounded average of two references; h is at most 16.

@@ -39,6 +39,8 @@ u32 sad_lanes(const u16* cur, const u16* ref, int cs, int rs, int h) {
   return total(multiply_add(sum, V::splat(1)));
 }
 
+inline __m128i load16(const u8* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
+
 inline __m128i load_rows8(const u8* p, int stride) {
   return _mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)),
                             _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p + stride)));
@@ -50,25 +52,38 @@ inline __m128i load_rows4(const u8* p, int stride) {
       _mm_unpacklo_epi32(_mm_loadu_si32(p + 2 * stride), _mm_loadu_si32(p + 3 * stride)));
 }
 
-// 8-bit samples: the processor adds the differences of eight at once. h is a multiple of 4.
+// 8-bit samples: the processor adds the differences of eight at once. Two sums that make up the whole; of
+// 16 columns the left half's and the right half's.
 template <int Width>
-u32 sad_lanes(const u8* cur, const u8* ref, int cs, int rs, int h) {
+[[gnu::always_inline]] inline __m128i sad_sums(const u8* cur, const u8* ref, int cs, int rs, int h) {
+#ifdef __AVX2__
+  if constexpr (Width == 16) {
+    __m256i sum = _mm256_setzero_si256();  // of the even rows, then of the odd ones
+    const auto load = [](const u8* p, int stride) {
+      // So lie the rows of the current macroblock.
+      if (stride == 16) return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
+      return _mm256_inserti128_si256(_mm256_castsi128_si256(load16(p)), load16(p + stride), 1);
+    };
+    for (int y = 0; y < h; y += 2) {
+      sum = _mm256_add_epi32(sum, _mm256_sad_epu8(load(cur + y * cs, cs), load(ref + y * rs, rs)));
+    }
+    return _mm_add_epi32(_mm256_castsi256_si128(sum), _mm256_extracti128_si256(sum, 1));
+  }
+#endif
   constexpr int kRows = 16 / Width;
   __m128i sum = _mm_setzero_si128();
-  for (; h > 0; h -= kRows, cur += kRows * cs, ref += kRows * rs) {
-    __m128i a, b;
-    if constexpr (Width == 16) {
-      a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(cur));
-      b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(ref));
-    } else if constexpr (Width == 8) {
-      a = load_rows8(cur, cs);
-      b = load_rows8(ref, rs);
-    } else {
-      a = load_rows4(cur, cs);
-      b = load_rows4(ref, rs);
-    }
-    sum = _mm_add_epi32(sum, _mm_sad_epu8(a, b));
+  const auto load = [](const u8* p, int stride) {
+    return Width == 16 ? load16(p) : Width == 8 ? load_rows8(p, stride) : load_rows4(p, stride);
+  };
+  for (int y = 0; y < h; y += kRows) {
+    sum = _mm_add_epi32(sum, _mm_sad_epu8(load(cur + y * cs, cs), load(ref + y * rs, rs)));
   }
+  return sum;
+}
+
+template <int Width>
+u32 sad_lanes(const u8* cur, const u8* ref, int cs, int rs, int h) {
+  const __m128i sum = sad_sums<Width>(cur, ref, cs, rs, h);
   return static_cast<u32>(_mm_cvtsi128_si32(sum) + _mm_cvtsi128_si32(_mm_unpackhi_epi64(sum, sum)));
 }
 
@@ -77,18 +92,9 @@ u32 sad_s16_lanes(const Pel* cur, const Pel* ref, int rs, u16*) {
   return sad_lanes<Width>(cur, ref, 16, rs, Height);
 }
 
-// Two quarters side by side, eight rows: the left one's sum and the right one's.
-inline __m128i sad_halves(const u8* cur, const u8* ref, int rs) {
-  __m128i sum = _mm_setzero_si128();
-  for (int y = 0; y < 8; ++y) {
-    sum = _mm_add_epi32(sum, _mm_sad_epu8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(cur + 16 * y)),
-                                          _mm_loadu_si128(reinterpret_cast<const __m128i*>(ref + y * rs))));
-  }
-  return sum;
-}
-
 inline u32 sad_16x16_s16_parts_lanes(const u8* cur, const u8* ref, int rs, u16 parts[4]) {
-  const __m128i top = sad_halves(cur, ref, rs), bottom = sad_halves(cur + 128, ref + 8 * rs, rs);
+  const __m128i top = sad_sums<16>(cur, ref, 16, rs, 8);
+  const __m128i bottom = sad_sums<16>(cur + 128, ref + 8 * rs, 16, rs, 8);
   const __m128i quarters = _mm_packs_epi32(top, bottom);  // a quarter and a zero, four times
   const __m128i packed = _mm_packs_epi32(quarters, quarters);
   _mm_storel_epi64(reinterpret_cast<__m128i*>(parts), packed);

@@ -25,14 +25,15 @@ constexpr void set_weights(KernelTable<Pel>& t) {
 template <class Pel, int Depth>
 constexpr KernelTable<Pel> lanes_table() {
   KernelTable<Pel> t = plain_table<Pel, Depth>();
-  t.sad = distortion_set<Pel, sad_wxh_lanes<Pel, 4>, sad_wxh_lanes<Pel, 8>, sad_wxh_lanes<Pel, 16>>();
-  t.ssd = distortion_set<Pel, ssd_lanes<Pel, 4>, ssd_lanes<Pel, 8>, ssd_lanes<Pel, 16>>();
+  t.sad = sample_distortion_set<Pel, sad_wxh_lanes<Pel, 4>, sad_wxh_lanes<Pel, 8>, sad_wxh_lanes<Pel, 16>>();
+  t.ssd = sample_distortion_set<Pel, ssd_lanes<Pel, 4>, ssd_lanes<Pel, 8>, ssd_lanes<Pel, 16>>();
   t.satd = distortion_set<Pel, satd_4xh_lanes<Pel>, satd_lanes<Pel, 8>, satd_lanes<Pel, 16>>();
   t.sad_s16[0] = sad_s16_lanes<Pel, 8, 8>;
   t.sad_s16[1] = sad_s16_lanes<Pel, 8, 16>;
   t.sad_s16[2] = sad_s16_lanes<Pel, 16, 8>;
   t.sad_s16[3] = sad_16x16_s16_parts_lanes;
   t.mad_16x16[0] = mad_16x16_by4_lanes<Pel>;
+  t.track_partition_minima = track_partition_minima_lanes;
   t.fdct_8x8 = fdct_8x8_lanes;
   t.residual_8x8_cost = residual_8x8_cost_lanes<Pel>;
   t.luma_qpel[1][1] = luma_qpel_8_lanes<Pel, Depth, Qpel::AC>;

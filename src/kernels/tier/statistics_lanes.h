@@ -1,4 +1,4 @@
-// Activity, the 8x8 transform and the residual's cost on vectors.
+// Activity, partition minima, the 8x8 transform and the residual's cost on vectors.
 #pragma once
 
 #include "kernels/tier/lanes.h"
@@ -24,6 +24,15 @@ u32 mad_16x16_by4_lanes(const Pel* block) {
     }
   }
   return total(multiply_add(sum, one));
+}
+
+inline void track_partition_minima_lanes(const u16 costs[4], u16 minima[8]) {
+  const __m128i quarters = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(costs));
+  const __m128i halves =  // 0 + 2, 1 + 3, 0 + 1, 2 + 3
+      _mm_adds_epu16(_mm_shufflelo_epi16(quarters, 0x84), _mm_shufflelo_epi16(quarters, 0xDE));
+  const __m128i old = _mm_loadu_si128(reinterpret_cast<const __m128i*>(minima));
+  const __m128i gain = _mm_subs_epu16(old, _mm_unpacklo_epi64(quarters, halves));
+  _mm_storeu_si128(reinterpret_cast<__m128i*>(minima), _mm_sub_epi16(old, gain));
 }
 
 // Rows of the transformed rows of src, one vector each. Inputs stay below 4096.

@@ -17,9 +17,21 @@ template <class Pel, u32 (*Wxh4)(const Pel*, const Pel*, int, int, int),
           u32 (*Wxh8)(const Pel*, const Pel*, int, int, int),
           u32 (*Wxh16)(const Pel*, const Pel*, int, int, int)>
 constexpr typename KernelTable<Pel>::Dist distortion_set() {
-  return {{measure_packed<Pel, 4, Wxh4>, measure_packed<Pel, 8, Wxh8>, measure_packed<Pel, 16, Wxh16>},
-          {Wxh4, Wxh8, Wxh16},
-          {measure_average<Pel, 4, Wxh4>, measure_average<Pel, 8, Wxh8>, measure_average<Pel, 16, Wxh16>}};
+  return {
+      {measure_packed<Pel, 4, 4, Wxh4>, measure_packed<Pel, 8, 8, Wxh8>, measure_packed<Pel, 16, 16, Wxh16>},
+      {Wxh4, Wxh8, Wxh16},
+      {measure_average<Pel, 4, Wxh4>, measure_average<Pel, 8, Wxh8>, measure_average<Pel, 16, Wxh16>}};
+}
+
+// The same for a measure that takes each sample by itself: packed blocks may pass as wider and lower ones.
+template <class Pel, u32 (*Wxh4)(const Pel*, const Pel*, int, int, int),
+          u32 (*Wxh8)(const Pel*, const Pel*, int, int, int),
+          u32 (*Wxh16)(const Pel*, const Pel*, int, int, int)>
+constexpr typename KernelTable<Pel>::Dist sample_distortion_set() {
+  auto set = distortion_set<Pel, Wxh4, Wxh8, Wxh16>();
+  set.packed[0] = measure_packed<Pel, 8, 2, Wxh8>;
+  set.packed[1] = measure_packed<Pel, 16, 4, Wxh16>;
+  return set;
 }
 
 template <class Pel, int Depth, int Width>
@@ -51,8 +63,8 @@ template <class Pel, int Depth>
 constexpr KernelTable<Pel> plain_table() {
   using Coef = typename KernelTable<Pel>::Coef;
   KernelTable<Pel> t{};
-  t.sad = distortion_set<Pel, sad_wxh<Pel, 4>, sad_wxh<Pel, 8>, sad_wxh<Pel, 16>>();
-  t.ssd = distortion_set<Pel, ssd_wxh<Pel, 4>, ssd_wxh<Pel, 8>, ssd_wxh<Pel, 16>>();
+  t.sad = sample_distortion_set<Pel, sad_wxh<Pel, 4>, sad_wxh<Pel, 8>, sad_wxh<Pel, 16>>();
+  t.ssd = sample_distortion_set<Pel, ssd_wxh<Pel, 4>, ssd_wxh<Pel, 8>, ssd_wxh<Pel, 16>>();
   t.satd = distortion_set<Pel, satd_wxh<Pel, 4>, satd_wxh<Pel, 8>, satd_wxh<Pel, 16>>();
   t.sad_s16[0] = sad_s16<Pel, 8, 8>;
   t.sad_s16[1] = sad_s16<Pel, 8, 16>;
