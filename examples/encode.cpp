@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <stdexcept>
@@ -25,6 +26,8 @@ constexpr char kUsage[] =
     "  --recon FILE        write the reconstructed pictures, planar, in display order\n"
     "  --quiet             say nothing but errors\n"
     "  --list-presets      list the presets and end\n";
+
+constexpr int kPresets = 136;
 
 struct Failure : std::runtime_error {
   using std::runtime_error::runtime_error;
@@ -300,7 +303,6 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
                                   &settings, &name) == 1)
     throw Failure("preset " + std::to_string(preset) + " can't be used for this clip");
   if (!g_quiet) std::fprintf(stderr, "Preset %d: %s\n", preset, name);
-  settings.write_settings_info = 0;
   for (const auto& [field, value] : options.fields) set_field(settings, field, value);
   if (h264OutVideoChkSettings(resources, &settings, H264_CHECK_CORRECT) == 1)
     throw Failure("the settings were refused");
@@ -308,7 +310,7 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
 }
 
 void list_presets() {
-  for (int id = 0; id < 136; ++id) {
+  for (int id = 0; id < kPresets; ++id) {
     OutVideoSettings settings;
     std::memset(&settings, 0, sizeof settings);
     const char* name = nullptr;
@@ -328,6 +330,14 @@ void list_presets() {
 
 // ---- The work ----
 
+long parse_count(const std::string& option, const std::string& text, long maximum) {
+  char* end = nullptr;
+  const long value = std::strtol(text.c_str(), &end, 10);
+  if (text.empty() || *end || value < 0 || value > maximum)
+    throw Failure(option + " takes a number from 0 to " + std::to_string(maximum) + ", not '" + text + "'");
+  return value;
+}
+
 Options parse(int argc, char** argv) {
   Options o;
   std::vector<std::string> files;
@@ -338,14 +348,14 @@ Options parse(int argc, char** argv) {
   for (int i = 1; i < argc; ++i) {
     const std::string a = argv[i];
     if (a == "--preset") {
-      o.preset = std::atoi(value(i).c_str());
+      o.preset = static_cast<int>(parse_count(a, value(i), kPresets - 1));
     } else if (a == "--set") {
       const std::string pair = value(i);
       const size_t equals = pair.find('=');
       if (equals == std::string::npos) throw Failure("--set wants FIELD=VALUE, not '" + pair + "'");
       o.fields.emplace_back(pair.substr(0, equals), pair.substr(equals + 1));
     } else if (a == "--frames") {
-      o.frames = std::atol(value(i).c_str());
+      o.frames = parse_count(a, value(i), std::numeric_limits<int>::max());
     } else if (a == "--recon") {
       o.recon = value(i);
     } else if (a == "--quiet") {

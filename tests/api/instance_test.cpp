@@ -1,5 +1,6 @@
 // Instances: how they begin and end, what they report, and that they don't meet.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <cstdarg>
@@ -7,7 +8,8 @@
 #include <thread>
 
 #include "api/host_support.h"
-#include "referee/referee.h"
+#include "referee/stream_reader.h"
+#include "runtime/module.h"
 
 namespace {
 
@@ -89,6 +91,30 @@ TEST(Instance, ReportsItsSession) {
   EXPECT_NEAR(s.psnr_overall[3], psnr(source, recon, frame, 0, frame), 1e-6);
   EXPECT_NE(g_notes.find(std::to_string(host.sink.stream.size() - 5) + " bytes"), std::string::npos)
       << "without the end of the sequence";
+}
+
+// The configuration module stands beside the library, which is this program here.
+TEST(Instance, DescribesItsSettingsInTheStream) {
+  const std::string module = h264::module_folder() + "tw_avcsettings.so";
+  const std::string built = h264::module_folder() + "../tw_avcsettings.so";
+  if (access(built.c_str(), R_OK) != 0) GTEST_SKIP() << "the module isn't built";
+  const Clip clip;
+  const auto described = [&](int expected_warnings) {
+    OutVideoSettings settings = test_host::make_settings(5, clip, {});
+    settings.write_settings_info = 1;
+    const test_host::Result result = test_host::encode(settings, clip, 3, false);
+    EXPECT_EQ(result.errors.size(), size_t(expected_warnings));
+    const auto units = referee::read_stream(result.stream);
+    EXPECT_EQ(units[1].find_sei(5), nullptr) << "once is enough";
+    const referee::SeiMessage* message = units[0].find_sei(5);
+    return message ? std::string(message->payload.begin() + 16, message->payload.end()) : "";
+  };
+  unlink(module.c_str());
+  EXPECT_EQ(described(1), "") << "without the module";
+  ASSERT_EQ(symlink("../tw_avcsettings.so", module.c_str()), 0);
+  const std::string text = described(0);
+  EXPECT_NE(text.find("size=128x96 rate=25"), std::string::npos) << text;
+  unlink(module.c_str());
 }
 
 TEST(Instance, AnswersQuestions) {
