@@ -21,9 +21,11 @@ void do_nothing(void*, int, const char*, ...) {}
 CExtAllacator::CExtAllacator(AllocFunction host_alloc, FreeFunction host_free)
     : alloc(host_alloc), free(host_free) {
   if (alloc && free) return;
-  alloc = std::malloc;
+  alloc = heap_alloc;
   free = std::free;
 }
+
+void* heap_alloc(size_t size) { return std::calloc(1, size); }
 
 CExtAllacator host_allocator(HostResourceCallback get_rc) {
   const auto alloc = ask_host<AllocFunction>(get_rc, "malloc");
@@ -70,7 +72,7 @@ void* allocate_or_throw(size_t size, AllocFunction alloc) {
 // The byte before an aligned block holds its distance from the start of the host's block, 1 to 64.
 void* aligned_alloc64(size_t size, AllocFunction alloc) {
   if (size > std::numeric_limits<size_t>::max() - 64) return nullptr;
-  u8* start = static_cast<u8*>(alloc ? alloc(size + 64) : std::calloc(1, size + 64));
+  u8* start = static_cast<u8*>(alloc ? alloc(size + 64) : heap_alloc(size + 64));
   if (!start) return nullptr;
   const size_t distance = 64 - reinterpret_cast<uintptr_t>(start) % 64;
   start[distance - 1] = static_cast<u8>(distance);

@@ -139,7 +139,7 @@ Video decode(const File& stream) {
   const char* command =
       "ffmpeg -nostdin -hide_banner -nostats -threads 1 -loglevel level+info -xerror -err_detect explode "
       "-flags unaligned -strict strict -f h264 -i pipe:0 "
-      "-vf settb=1/25,setpts=N -fps_mode passthrough -strict -1 -f yuv4mpegpipe pipe:1";
+      "-vf settb=1,setpts=N -fps_mode passthrough -strict -1 -f yuv4mpegpipe pipe:1";
   const int status = run(command, stream, output, messages);
   Video video;
   if (status < 0) {
