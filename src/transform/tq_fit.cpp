@@ -1,6 +1,7 @@
 #include "transform/tq_fit.h"
 
-#include "transform/tq_math.h"
+#include "transform/butterflies.h"
+#include "transform/quant_tables.h"
 
 namespace h264 {
 namespace {

@@ -141,6 +141,6 @@ struct Plain {
 
 }  // namespace
 
-const TqTier kTqPortable = tier_of<Plain>();
+constinit const TqTier kTqPortable = tier_of<Plain>();
 
 }  // namespace h264

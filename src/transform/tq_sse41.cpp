@@ -2,6 +2,6 @@
 
 namespace h264 {
 
-const TqTier kTqSse41 = tier_of<Vectors>();
+constinit const TqTier kTqSse41 = tier_of<Vectors>();
 
 }  // namespace h264

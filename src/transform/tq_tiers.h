@@ -11,6 +11,7 @@ struct TqTier {
   const KernelTableTq<u16>* depth10;
 };
 
+// Built by the compiler: at load, no code of a tier may run before the processor is known.
 extern const TqTier kTqPortable, kTqSse2, kTqSse41, kTqAvx2;
 
 }  // namespace h264

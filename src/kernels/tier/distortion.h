@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernels/tier/samples.h"
+#include "transform/butterflies.h"
 
 namespace h264 {
 namespace {
@@ -27,24 +28,14 @@ u32 ssd_wxh(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
   return sum;
 }
 
-// Four-point Hadamard transform of values that stand `step` apart.
-inline void hadamard4(int* v, int step) {
-  const int sum_outer = v[0] + v[3 * step], sum_inner = v[step] + v[2 * step];
-  const int diff_outer = v[0] - v[3 * step], diff_inner = v[step] - v[2 * step];
-  v[0] = sum_outer + sum_inner;
-  v[step] = diff_outer + diff_inner;
-  v[2 * step] = sum_outer - sum_inner;
-  v[3 * step] = diff_outer - diff_inner;
-}
-
 template <class Pel>
 u32 satd_block_4x4(const Pel* cur, const Pel* ref, int cs, int rs) {
   int d[16];
   for (int y = 0; y < 4; ++y) {
     for (int x = 0; x < 4; ++x) d[4 * y + x] = cur[y * cs + x] - ref[y * rs + x];
   }
-  for (int x = 0; x < 4; ++x) hadamard4(d + x, 4);
-  for (int y = 0; y < 4; ++y) hadamard4(d + 4 * y, 1);
+  for (int x = 0; x < 4; ++x) hadamard4(d[x], d[4 + x], d[8 + x], d[12 + x]);
+  for (int y = 0; y < 16; y += 4) hadamard4(d[y], d[y + 1], d[y + 2], d[y + 3]);
   u32 sum = 0;
   for (int v : d) sum += magnitude(v);
   return sum;

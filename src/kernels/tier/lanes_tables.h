@@ -7,6 +7,7 @@
 #include "kernels/tier/intra_lanes.h"
 #include "kernels/tier/statistics_lanes.h"
 #include "kernels/tier/tables.h"
+#include "kernels/tier_tables.h"
 
 namespace h264 {
 namespace {
@@ -91,6 +92,11 @@ constexpr KernelTableIntra<Pel> lanes_intra_table() {
   }
 #endif
   return t;
+}
+
+constexpr TierTables lanes_tier() {
+  return {lanes_table<u8, 8>(),       lanes_table<u16, 9>(),       lanes_table<u16, 10>(),
+          lanes_intra_table<u8, 8>(), lanes_intra_table<u16, 9>(), lanes_intra_table<u16, 10>()};
 }
 
 }  // namespace
