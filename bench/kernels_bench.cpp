@@ -66,6 +66,8 @@ void add_all() {
     using benchmark::DoNotOptimize;
     add<Pel>("sad_packed" + w, [=](B& b) { DoNotOptimize(b.k.sad.packed[i](b.cur, b.pred)); });
     add<Pel>("sad_h" + w, [=](B& b) { DoNotOptimize(b.k.sad.h[i](b.cur, b.ref, 16, kStride, h)); });
+    add<Pel>("sad_avg" + w,
+             [=](B& b) { DoNotOptimize(b.k.sad.avg[i](b.cur, b.planes, b.planes + 32, 16, 128, h)); });
     add<Pel>("ssd_packed" + w, [=](B& b) { DoNotOptimize(b.k.ssd.packed[i](b.cur, b.pred)); });
     add<Pel>("satd_packed" + w, [=](B& b) { DoNotOptimize(b.k.satd.packed[i](b.cur, b.pred)); });
     add<Pel>("satd_h" + w, [=](B& b) { DoNotOptimize(b.k.satd.h[i](b.cur, b.ref, 16, kStride, h)); });

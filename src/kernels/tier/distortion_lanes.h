@@ -39,52 +39,46 @@ u32 sad_lanes(const u16* cur, const u16* ref, int cs, int rs, int h) {
   return total(multiply_add(sum, V::splat(1)));
 }
 
-inline __m128i load16(const u8* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
-
-inline __m128i load_rows8(const u8* p, int stride) {
-  return _mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)),
-                            _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p + stride)));
-}
-
-inline __m128i load_rows4(const u8* p, int stride) {
-  return _mm_unpacklo_epi64(
-      _mm_unpacklo_epi32(_mm_loadu_si32(p), _mm_loadu_si32(p + stride)),
-      _mm_unpacklo_epi32(_mm_loadu_si32(p + 2 * stride), _mm_loadu_si32(p + 3 * stride)));
-}
-
-// 8-bit samples: the processor adds the differences of eight at once. Two sums that make up the whole; of
-// 16 columns the left half's and the right half's.
+// Rows of 8-bit samples, as many at a time as fill a register.
 template <int Width>
-[[gnu::always_inline]] inline __m128i sad_sums(const u8* cur, const u8* ref, int cs, int rs, int h) {
-#ifdef __AVX2__
-  if constexpr (Width == 16) {
-    __m256i sum = _mm256_setzero_si256();  // of the even rows, then of the odd ones
-    const auto load = [](const u8* p, int stride) {
-      // So lie the rows of the current macroblock.
-      if (stride == 16) return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
-      return _mm256_inserti128_si256(_mm256_castsi128_si256(load16(p)), load16(p + stride), 1);
-    };
-    for (int y = 0; y < h; y += 2) {
-      sum = _mm256_add_epi32(sum, _mm256_sad_epu8(load(cur + y * cs, cs), load(ref + y * rs, rs)));
-    }
-    return _mm_add_epi32(_mm256_castsi256_si128(sum), _mm256_extracti128_si256(sum, 1));
+struct ByteRows {
+  using V = Bytes<Width>;
+  static constexpr int kAtOnce = V::kLanes / Width;
+  const u8* first;
+  int stride;
+
+  V load(int y) const {
+    const u8* p = first + y * stride;
+    if constexpr (kAtOnce == 1) return V::load(p);
+    if constexpr (kAtOnce == 4) return V::load(p, p + stride, p + 2 * stride, p + 3 * stride);
+    // So lie the rows of the current macroblock.
+    if (Width == 16 && stride == 16) return V::load(p);
+    return V::load(p, p + stride);
   }
-#endif
-  constexpr int kRows = 16 / Width;
-  __m128i sum = _mm_setzero_si128();
-  const auto load = [](const u8* p, int stride) {
-    return Width == 16 ? load16(p) : Width == 8 ? load_rows8(p, stride) : load_rows4(p, stride);
-  };
-  for (int y = 0; y < h; y += kRows) {
-    sum = _mm_add_epi32(sum, _mm_sad_epu8(load(cur + y * cs, cs), load(ref + y * rs, rs)));
-  }
-  return sum;
+};
+
+template <int Width>
+struct AverageRows {
+  ByteRows<Width> a, b;
+  auto load(int y) const { return rounded_average(a.load(y), b.load(y)); }
+};
+
+// The sums of the left and the right half of the columns, if there are 16; h is a multiple of kAtOnce.
+template <int Width, class Reference>
+[[gnu::always_inline]] inline I32x4 sad_halves(ByteRows<Width> cur, Reference ref, int h) {
+  auto sum = distances(cur.load(0), ref.load(0));
+  for (int y = cur.kAtOnce; y < h; y += cur.kAtOnce) sum = sum + distances(cur.load(y), ref.load(y));
+  return fold(sum);
 }
 
 template <int Width>
 u32 sad_lanes(const u8* cur, const u8* ref, int cs, int rs, int h) {
-  const __m128i sum = sad_sums<Width>(cur, ref, cs, rs, h);
-  return static_cast<u32>(_mm_cvtsi128_si32(sum) + _mm_cvtsi128_si32(_mm_unpackhi_epi64(sum, sum)));
+  return total(sad_halves<Width>({cur, cs}, ByteRows<Width>{ref, rs}, h));
+}
+
+template <int Width>
+u32 sad_average_lanes(const u8* cur, const u8* r0, const u8* r1, int cs, int rs, int h) {
+  return total(sad_halves<Width>({cur, cs}, AverageRows<Width>{{r0, rs}, {r1, rs}}, h));
 }
 
 template <class Pel, int Width, int Height>
@@ -93,12 +87,11 @@ u32 sad_s16_lanes(const Pel* cur, const Pel* ref, int rs, u16*) {
 }
 
 inline u32 sad_16x16_s16_parts_lanes(const u8* cur, const u8* ref, int rs, u16 parts[4]) {
-  const __m128i top = sad_sums<16>(cur, ref, 16, rs, 8);
-  const __m128i bottom = sad_sums<16>(cur + 128, ref + 8 * rs, 16, rs, 8);
-  const __m128i quarters = _mm_packs_epi32(top, bottom);  // a quarter and a zero, four times
-  const __m128i packed = _mm_packs_epi32(quarters, quarters);
-  _mm_storel_epi64(reinterpret_cast<__m128i*>(parts), packed);
-  return total(I32x4{_mm_add_epi32(top, bottom)});
+  const I32x4 top = sad_halves<16>({cur, 16}, ByteRows<16>{ref, rs}, 8);
+  const I32x4 bottom = sad_halves<16>({cur + 128, 16}, ByteRows<16>{ref + 8 * rs, rs}, 8);
+  const __m128i quarters = pack(top, bottom).v;  // a quarter and a zero, four times
+  _mm_storel_epi64(reinterpret_cast<__m128i*>(parts), _mm_packs_epi32(quarters, quarters));
+  return total(top + bottom);
 }
 
 inline u32 sad_16x16_s16_parts_lanes(const u16* cur, const u16* ref, int rs, u16 parts[4]) {

@@ -26,6 +26,7 @@ struct I32x4 {
 
 inline I32x4 swap_neighbours(I32x4 a) { return {_mm_shuffle_epi32(a.v, 0xB1)}; }
 
+inline I32x4 fold(I32x4 a) { return a; }
 inline u32 total(I32x4 a) {
   const __m128i pairs = _mm_add_epi32(a.v, _mm_shuffle_epi32(a.v, 0x4E));
   return static_cast<u32>(_mm_cvtsi128_si32(_mm_add_epi32(pairs, _mm_shuffle_epi32(pairs, 0xB1))));
@@ -129,6 +130,26 @@ inline I16x8 reverse(I16x8 a) {
   return {_mm_shuffle_epi32(halves, 0x4E)};
 }
 
+// Samples of 8 bits, for what the processor does with bytes at once.
+struct U8x16 {
+  static constexpr int kLanes = 16;
+  __m128i v;
+
+  static U8x16 load(const u8* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
+  // Eight of each of two rows, or four of each of four.
+  static U8x16 load(const u8* a, const u8* b) {
+    return {_mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(a)),
+                               _mm_loadl_epi64(reinterpret_cast<const __m128i*>(b)))};
+  }
+  static U8x16 load(const u8* a, const u8* b, const u8* c, const u8* d) {
+    return {_mm_unpacklo_epi64(_mm_unpacklo_epi32(_mm_loadu_si32(a), _mm_loadu_si32(b)),
+                               _mm_unpacklo_epi32(_mm_loadu_si32(c), _mm_loadu_si32(d)))};
+  }
+  friend U8x16 rounded_average(U8x16 a, U8x16 b) { return {_mm_avg_epu8(a.v, b.v)}; }
+  // The sum of each eight in the first of two lanes; the second is 0.
+  friend I32x4 distances(U8x16 a, U8x16 b) { return {_mm_sad_epu8(a.v, b.v)}; }
+};
+
 inline I16x8 pack(I32x4 low, I32x4 high) { return {_mm_packs_epi32(low.v, high.v)}; }
 
 // The lanes with their sign, in 32 bits.
@@ -165,9 +186,10 @@ struct I32x8 {
 
 inline I32x8 swap_neighbours(I32x8 a) { return {_mm256_shuffle_epi32(a.v, 0xB1)}; }
 
-inline u32 total(I32x8 a) {
-  return total(I32x4{_mm_add_epi32(_mm256_castsi256_si128(a.v), _mm256_extracti128_si256(a.v, 1))});
+inline I32x4 fold(I32x8 a) {
+  return {_mm_add_epi32(_mm256_castsi256_si128(a.v), _mm256_extracti128_si256(a.v, 1))};
 }
+inline u32 total(I32x8 a) { return total(fold(a)); }
 
 struct I16x16 {
   using Wide = I32x8;
@@ -215,15 +237,32 @@ struct I16x16 {
   friend I32x8 multiply_add(I16x16 a, I16x16 b) { return {_mm256_madd_epi16(a.v, b.v)}; }
 };
 
+struct U8x32 {
+  static constexpr int kLanes = 32;
+  __m256i v;
+
+  static U8x32 load(const u8* p) { return {_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p))}; }
+  // Sixteen of each of two rows.
+  static U8x32 load(const u8* a, const u8* b) {
+    return {_mm256_inserti128_si256(_mm256_castsi128_si256(U8x16::load(a).v), U8x16::load(b).v, 1)};
+  }
+  friend U8x32 rounded_average(U8x32 a, U8x32 b) { return {_mm256_avg_epu8(a.v, b.v)}; }
+  friend I32x8 distances(U8x32 a, U8x32 b) { return {_mm256_sad_epu8(a.v, b.v)}; }
+};
+
 inline I16x16 pack(I32x8 low, I32x8 high) { return {_mm256_packs_epi32(low.v, high.v)}; }
 
 template <int Width>
 using Lanes = std::conditional_t<(Width >= 16), I16x16, I16x8>;
+template <int Width>
+using Bytes = std::conditional_t<(Width >= 16), U8x32, U8x16>;
 
 #else
 
 template <int Width>
 using Lanes = I16x8;
+template <int Width>
+using Bytes = U8x16;
 
 #endif
 

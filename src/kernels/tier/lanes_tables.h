@@ -28,6 +28,11 @@ constexpr KernelTable<Pel> lanes_table() {
   KernelTable<Pel> t = plain_table<Pel, Depth>();
   t.sad = sample_distortion_set<Pel, sad_wxh_lanes<Pel, 4>, sad_wxh_lanes<Pel, 8>, sad_wxh_lanes<Pel, 16>>();
   t.ssd = sample_distortion_set<Pel, ssd_lanes<Pel, 4>, ssd_lanes<Pel, 8>, ssd_lanes<Pel, 16>>();
+  if constexpr (sizeof(Pel) == 1) {
+    t.sad.avg[0] = sad_average_lanes<4>;
+    t.sad.avg[1] = sad_average_lanes<8>;
+    t.sad.avg[2] = sad_average_lanes<16>;
+  }
   t.satd = distortion_set<Pel, satd_4xh_lanes<Pel>, satd_lanes<Pel, 8>, satd_lanes<Pel, 16>>();
   t.sad_s16[0] = sad_s16_lanes<Pel, 8, 8>;
   t.sad_s16[1] = sad_s16_lanes<Pel, 8, 16>;
