@@ -98,7 +98,9 @@ constexpr FieldRange kPictureRanges[] = {
     {field("denoise_strength_c"), 135, 0, 100, 0},
     {field("pulse_reduction"), 136, 0, 10, 0},
     {field("aux_format_idc"), 137, -1, 3, -1},
-    {field("bit_depth_aux"), 138, 8, 10, 8},
+};
+
+constexpr FieldRange kDisplayRanges[] = {
     {field("num_parallel_pics"), 152, 0, 8, 0},
     {field("motion_search_pattern"), 156, 0, 4, 0},
     {field("mastering_display_metadata.display_primaries_x", 0), 157, -1, 50000, -1},
@@ -434,6 +436,8 @@ void CheckValueRanges(SettingsCheck& check, OutVideoSettings& s) {
     check_range(check, s, {field("black_norm_level"), 134, 0, (1 << depth) - 1, 0});
   }
   check_ranges(check, s, kPictureRanges);
+  check_range(check, s, {field("bit_depth_aux"), 138, s.aux_format_idc > 0 ? 8 : 0, 10, 8});
+  check_ranges(check, s, kDisplayRanges);
   auto& display = s.mastering_display_metadata;
   display.max_display_mastering_luminance = check_luminance(
       check, "max_display_mastering_luminance", display.max_display_mastering_luminance, 4294967295);

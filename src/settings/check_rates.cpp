@@ -169,7 +169,7 @@ bool fit_picture(SettingsCheck& check, OutVideoSettings& s) {
     too_much(check, s, kFrameSize, size, max_size, "macroblocks", ending);
     if (resizable) {
       fit_resolution_to_mb_limit(static_cast<u32>(max_size), s.def_horizontal_size, s.def_vertical_size);
-      size = frame_size_in_mbs(s);
+      size = max_size;
     }
   }
   const i64 rate = macroblock_rate(size, s.frame_rate), max_rate = level_max_mbps(s.level_id);
@@ -234,7 +234,9 @@ bool choose_level(SettingsCheck& check, OutVideoSettings& s) {
     search.cover(level_for_vmv_range(s.search_range), kSearchRange, s.search_range);
     if (s.bit_rate_mode != kConstantQuantiser) {
       const i32 bit_rate = s.hrd_maintain ? std::max(s.bit_rate, s.max_bit_rate) : s.bit_rate;
-      search.cover(level_for_br(uses_vcl(s), s.profile_id, bit_rate), kMaxBitRate, bit_rate);
+      const i32 level = level_for_br(uses_vcl(s), s.profile_id, bit_rate);
+      if (s.hrd_maintain || level_rank(level) > level_rank(search.needed))
+        search.cover(level, kMaxBitRate, bit_rate);
     }
     if (s.hrd_maintain)
       search.cover(level_for_cpb(uses_vcl(s), s.profile_id, cpb_bits(s)), kCpbSize, s.bit_rate_buffer_size);

@@ -270,7 +270,7 @@ bool convert_public_settings(const OutVideoSettings& p, EncSettings& s) {
   s.Level = p.level_id == 0 ? 100 : p.level_id;
   s.ChromaFormat =
       p.chroma_format == 1 || p.chroma_format == 3 || p.chroma_format == 4 ? p.chroma_format - 1 : 1;
-  s.TransformType = s.Profile >= 100 && s.Profile != 777;
+  s.TransformType = s.Profile >= 100;
   s.LosslessCompression = 0;
   s.TopFieldFirst = p.field_order == 0;
   s.SliceMode = 0;

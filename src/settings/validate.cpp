@@ -47,8 +47,8 @@ void check_profile(EncSettings& s, Correction& c) {
   c.set(s.BitDepthLuma, depth);
   c.set(s.BitDepthChroma, depth);
 
-  if (!is_valid_level_code(s.Level)) c.set(s.Level, kAutomaticLevel);
   if (s.Level != kAutomaticLevel && s.Level > kMaxLevel) c.set(s.Level, kMaxLevel);
+  if (!is_valid_level_code(s.Level)) c.set(s.Level, kAutomaticLevel);
 }
 
 void check_picture(EncSettings& s, const PictureFormat& format, Correction& c) {
@@ -222,7 +222,7 @@ void check_intra_sizes(EncSettings& s, Correction& c) {
     for (i32* mask : {&s.EnableIntra_16x16, &s.EnableIntra_4x4, &s.EnableInter_16x16, &s.EnableInter_4x4})
       c.set(*mask, 0);
   }
-  if (!s.EnableIntra_16x16 && !s.EnableIntra_8x8 && !s.EnableIntra_4x4) {
+  if (!((s.EnableIntra_16x16 | s.EnableIntra_8x8 | s.EnableIntra_4x4) & 1)) {
     if (s.TransformType == 2)
       turn_on(s.EnableIntra_8x8, kAllSmallModes, c);
     else
@@ -329,7 +329,10 @@ void check_intra_format(EncSettings& s, Correction& c) {
   if (!video_type_is(type, kIntraXavc)) {
     c.set(s.EnableIntra_16x16, 0);
     if (type != 104 && type != 105) c.set(s.EnableIntra_4x4, 0);
-    if (!s.EnableIntra_4x4) turn_on(s.EnableIntra_8x8, kAllSmallModes, c);
+    if (!(s.EnableIntra_4x4 & 1)) {
+      c.set(s.TransformType, std::max(s.TransformType, 1));
+      turn_on(s.EnableIntra_8x8, kAllSmallModes, c);
+    }
   }
   c.set(s.IDRPeriod, 1);
   c.set(s.MaxIntraPeriod, 1);
@@ -339,6 +342,7 @@ void check_intra_format(EncSettings& s, Correction& c) {
 }
 
 void check_long_p2(EncSettings& s, Correction& c) {
+  c.set(s.TransformType, 1);
   c.set(s.EnableIntra_16x16, 0);
   c.set(s.EnableInter_16x16, 0);
   for (i32* mask : {&s.EnableIntra_8x8, &s.EnableIntra_4x4, &s.EnableInter_8x8, &s.EnableInter_4x4})

@@ -323,7 +323,7 @@ class DivX_Preset : public Presets {
       if (keep_going) s.reordering_delay = 4;
     }
     CheckRule(s, {field("chroma_format"), 2, 56});
-    if (has_buffer_model(s)) CheckRule(s, {field("hrd_maintain"), 1, 37});
+    CheckRule(s, {field("hrd_maintain"), 1, 37});
   }
 };
 
@@ -380,7 +380,7 @@ class Cablelabs_Preset : public Presets {
           1, s.profile_id, ending(". Adjusted to High profile_id."));
       if (keep_going) s.profile_id = kHigh;
     }
-    if (combination().structure != kProgressive)  // Baseline has no fields
+    if (s.profile_id <= kHigh && combination().structure != kProgressive)  // Baseline has no fields
       CheckRange(*this, s, "Preset", {field("profile_id"), 1, 1, 3, kHigh});
     if (!AllowLevels(s, 10, 40) && s.level_id > 40) {
       Error(

@@ -129,8 +129,7 @@ constexpr IntraFamily kRp2027{.slices = 10, .full_range = 1, .pins_range = false
 constexpr IntraFamily kP2{.slices = 10, .full_range = 1, .has_matrices = true, .repeats_headers = false};
 constexpr IntraFamily kXavc{
     .slices = 8, .full_range = 1, .pins_range = false, .colours = Colours::Xavc, .has_matrices = true};
-constexpr IntraFamily kXavcFree{
-    .slices = 8, .full_range = 1, .pins_range = false, .colours = Colours::Xavc, .has_4x4 = true};
+constexpr IntraFamily kXavcFree{.slices = 8, .full_range = 1, .pins_range = false, .colours = Colours::Xavc};
 constexpr IntraFamily kAvcIntraHd{.slices = 10, .full_range = 0, .has_matrices = true};
 constexpr IntraFamily kAvcIntra2k{.slices = 8, .full_range = 0, .has_4x4 = true};
 constexpr IntraFamily kAvcIntra4k{.slices = 16, .full_range = 0, .has_4x4 = true};
@@ -336,6 +335,10 @@ class XAVC_Intra_Preset : public Intra_Preset {
   using Intra_Preset::Intra_Preset;
 
  private:
+  int CheckPresetPrimary(FormatRequest& request) override {
+    return CheckValidCombination(request, class_.formats);  // none is interlaced
+  }
+
   void ApplyProfileDefaults(OutVideoSettings& s, const CodingDefaults& d,
                             const FormatRequest& request) override {
     constexpr u32 kOverscan = 1 << 2;

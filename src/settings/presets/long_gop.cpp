@@ -13,11 +13,11 @@ enum Structure : i32 { kProgressive, kFields };
 
 // A second of pictures, but an even number of them and a multiple of 12 where that is close.
 i32 pictures_a_second(i32 rate) {
-  constexpr i32 kCounts[][2] = {{2500, 24},  {2997, 30},   {5000, 48},  {5994, 60},
-                                {10000, 96}, {11988, 120}, {20000, 192}};  // up to a rate
+  constexpr i32 kCounts[][2] = {{2500, 24}, {2997, 30},  {5000, 48},
+                                {5994, 60}, {10000, 96}, {11988, 120}};  // up to a rate
   for (const auto& [up_to, count] : kCounts)
     if (rate <= up_to) return count;
-  return 240;
+  return 192;
 }
 
 // ---- XAVC
@@ -171,7 +171,8 @@ class LongXAVC_Preset : public Presets {
     s.slice_arg = fewest_slices(s);
     s.sar_width = combination().width == 1440 ? 4 : 1;
     s.sar_height = combination().width == 1440 ? 3 : 1;
-    s.idr_interval = pictures_a_second(combination().rate) / 2;
+    // Above 200 pictures a second the general interval stays.
+    if (combination().rate <= 20000) s.idr_interval = pictures_a_second(combination().rate) / 2;
   }
 
   void SetupBitrateBuffers(OutVideoSettings& s, const CodingDefaults& d) override {

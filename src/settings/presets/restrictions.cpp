@@ -29,7 +29,8 @@ Presets::FormatName Presets::format_name(const OutVideoSettings& s) const {
 void Presets::CheckRules(OutVideoSettings& s, std::span<const PresetRule> rules, const char* subject) {
   for (const PresetRule& rule : rules) {
     const i32 value = rule.field.get(s);
-    if (value == rule.value) continue;
+    const bool concerns_buffer = rule.field.offset == offsetof(OutVideoSettings, hrd_maintain);
+    if (value == rule.value || (concerns_buffer && !has_buffer_model(s))) continue;
     Restriction("Preset restriction E%d(incorrect value %d): for %s %s should be equal to %d%s", rule.message,
                 value, subject, rule.field.name, rule.value, ending());
     if (keep_going) rule.field.set(s, rule.value);

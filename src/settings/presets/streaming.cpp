@@ -34,7 +34,8 @@ constexpr PresetValue kDashValues[] = {
     {field("vui_presentation"), 193},  // VUI with timing and NAL HRD parameters
 };
 constexpr PresetRule kDashRules[] = {
-    {field("isolated_gops"), 1, 114},    {field("vcsd_mode"), 0, 79},         {field("extended_sar"), 0, 52},
+    {field("isolated_gops"), 1, 114},    {field("vcsd_mode"), 0, 79},
+    {field("extended_sar"), 0, 52},      {field("hrd_maintain"), 1, 37},
     {field("write_seq_par_set"), 1, 66}, {field("write_pic_par_set"), 1, 67},
 };
 
@@ -74,7 +75,6 @@ class DASH_Preset : public Presets {
       if (keep_going) s.vui_presentation |= vui;
     }
     CheckRules(s, kDashRules);
-    if (has_buffer_model(s)) CheckRule(s, {field("hrd_maintain"), 1, 37});
   }
 };
 
