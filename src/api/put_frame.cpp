@@ -94,6 +94,11 @@ FrameOptions read_options(EncoderHandle& handle, u32 options, const uintptr_t* w
   return result;
 }
 
+// Pre-coded units and compressed input come in place of a picture.
+bool has_picture(const ReencodeSideInfo* info) {
+  return !info || (info->kind != H264_SIDE_PRECODED && info->mode == H264_REENCODE_EXTRACT_SEI);
+}
+
 // Plane 0 alone is one contiguous buffer; otherwise every plane of the format must be there.
 bool has_all_planes(const InputVideoFrame& frame) {
   if (!frame.plane[0].data) return false;
@@ -135,7 +140,7 @@ FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, co
     d.side_info = info;
     d.side_info2 = info->next;
     d.side_info3 = info->next ? info->next->next : nullptr;
-    d.compressed = info->mode != H264_REENCODE_EXTRACT_SEI;
+    d.compressed = !has_picture(info);
   }
   d.single_buffer = frame.plane[0].data && !frame.plane[1].data && !frame.plane[2].data;
   d.width = frame.plane[0].width;
@@ -178,7 +183,7 @@ int put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, co
   follow_side_info(handle, info);
 
   const u32 f = frame.fourcc;
-  if (!info || info->mode == H264_REENCODE_EXTRACT_SEI) {
+  if (has_picture(info)) {
     if (check_input_fourcc(frame.plane[0].width, frame.plane[0].height, f) != 0) {
       handle.printers.err_printf("H.264/AVC Error: %c%c%c%c color space isn't supported", f & 255,
                                  f >> 8 & 255, f >> 16 & 255, f >> 24);

@@ -31,8 +31,8 @@ OutVideoSettings intra_settings(int preset, Clip& clip) {
   return s;
 }
 
-int put_unit(Host& host, Bytes unit) {
-  ReencodeSideInfo info{H264_SIDE_PRECODED, 0, uint32_t(unit.size()), unit.data(), nullptr};
+int put_unit(Host& host, Bytes unit, int mode) {
+  ReencodeSideInfo info{H264_SIDE_PRECODED, uint16_t(mode), uint32_t(unit.size()), unit.data(), nullptr};
   const uintptr_t word = reinterpret_cast<uintptr_t>(&info);
   InputVideoFrame frame{};
   return h264OutVideoPutFrameV(host.encoder, &frame, H264_FRAME_SIDE_INFO, &word);
@@ -49,7 +49,7 @@ TEST(Precoded, StandBetweenOwnPictures) {
   test_host::take_messages();
   ASSERT_EQ(host.init(), 0);
   host.put_frames(1);
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(put_unit(host, other.units[i].bytes), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(put_unit(host, other.units[i].bytes, i), 0);
   host.put_frames(1);
   EXPECT_EQ(host.done(), 0);
   EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
