@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "analysis/analysis.h"
-#include "analysis/chroma_prediction.h"
 #include "analysis/intra_coding.h"
 #include "analysis/motion_comp.h"
 #include "analysis/rd_cost.h"

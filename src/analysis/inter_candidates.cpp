@@ -96,7 +96,7 @@ int search_one_partition(MbEncoderContext<Pel>& ctx, MotionCandidateRecord& cand
   predict_motion_vector(ctx, x, y, w, h);
   search_partition(ctx, x, y, w, h);
   const ListChoice choice = choose_lists(ctx, x, y, w, h, sizeof(Pel) == 1);
-  for (int list = 0; list < 2; ++list) {
+  for (int list = 0; list <= ctx.b_slice; ++list) {
     MotionEntry motion, predictor;
     if (choice.use[list] && ctx.search.best[list].ref_idx >= 0) {
       motion = ctx.search.best[list];

@@ -15,25 +15,20 @@ struct BlockNeighbours {
   bool left, top, top_right, top_left;
 };
 
-enum Need : u8 { kNeedTop = 1, kNeedLeft = 2, kNeedAll = 4 };
-constexpr u8 kNeeds[kIntraModeCountNxN] = {kNeedTop, kNeedLeft, 0,        kNeedTop, kNeedAll,
-                                           kNeedAll, kNeedAll,  kNeedTop, kNeedLeft};
+// Sets of modes: a bit for each.
+constexpr u32 kNeedTop = 1u << kIntraVertical | 1u << kIntraDiagDownLeft | 1u << kIntraVerticalLeft;
+constexpr u32 kNeedLeft = 1u << kIntraHorizontal | 1u << kIntraHorizontalUp;
+constexpr u32 kNeedAll = 1u << kIntraDiagDownRight | 1u << kIntraVerticalRight | 1u << kIntraHorizontalDown;
 
 // After DC and the most probable mode.
 constexpr u8 kModeOrder[] = {kIntraVertical,      kIntraDiagDownLeft,  kIntraVerticalLeft,
                              kIntraHorizontal,    kIntraHorizontalUp,  kIntraDiagDownRight,
                              kIntraVerticalRight, kIntraHorizontalDown};
 
-bool possible(int mode, const BlockNeighbours& have) {
-  switch (kNeeds[mode]) {
-    case kNeedTop:
-      return have.top;
-    case kNeedLeft:
-      return have.left;
-    case kNeedAll:
-      return have.top && have.left && have.top_left;
-  }
-  return true;
+// Without DC, which is always possible.
+u32 possible_modes(const BlockNeighbours& have) {
+  return (have.top ? kNeedTop : 0) | (have.left ? kNeedLeft : 0) |
+         (have.top && have.left && have.top_left ? kNeedAll : 0);
 }
 
 // x, y: in blocks of `size` samples.
@@ -90,7 +85,7 @@ void store_modes(MbRecord& rec, int block, int size, int mode, int probable) {
     }
 }
 
-// One block's mode search. `predictors` is the table's array for the size, `enable` the modes allowed.
+// One block's mode search. enable: the modes allowed.
 template <class Pel, int Size>
 class ModeSearch {
  public:
@@ -101,24 +96,23 @@ class ModeSearch {
         src_(src),
         edge_(edge),
         have_(have),
-        enable_(enable) {}
+        modes_(enable & possible_modes(have)) {}
 
   void run(int probable, i32 bonus) {
     // The most probable mode and DC go first; the others pay for naming themselves.
-    if (probable != kIntraDc && tried(probable)) predict(probable, bonus);
+    if (modes_ >> probable & 1) predict(probable, bonus);
     predict_dc(probable == kIntraDc ? bonus : 0);
+    const u32 others = modes_ & ~(1u << probable);
     if (Size == 4 && !ctx_.hadamard)
-      measure_others(probable);
+      measure(others);
     else
       for (int mode : kModeOrder)
-        if (mode != probable && tried(mode)) predict(mode, 0);
+        if (others >> mode & 1) predict(mode, 0);
   }
 
   PredictionRace<Pel> race;
 
  private:
-  bool tried(int mode) const { return (enable_ >> mode & 1) && possible(mode, have_); }
-
   void finish(int mode, i32 bonus) {
     race.run(mode, static_cast<i32>(ctx_.cost->packed[Size / 8](src_, race.next)) - bonus);
   }
@@ -138,11 +132,11 @@ class ModeSearch {
   }
 
   // Kernels that predict and measure in one go, for 4x4 blocks and plain SAD.
-  void measure_others(int probable) {
+  void measure(u32 modes) {
     Intra4x4SadState<Pel> state;
     ctx_.intra->begin(state, edge_.top(), edge_.left(), src_, race.best);
     for (int mode : kModeOrder) {
-      if (mode == probable || !tried(mode)) continue;
+      if (!(modes >> mode & 1)) continue;
       const i32 cost = static_cast<i32>(ctx_.intra->sad[mode](state));
       if (cost >= race.cost) continue;
       race.cost = cost;
@@ -155,7 +149,7 @@ class ModeSearch {
   const Pel* src_;
   BlockEdge<Pel, Size>& edge_;
   const BlockNeighbours have_;
-  const u32 enable_;
+  const u32 modes_;  // to try, besides DC
 };
 
 template <class Pel>

@@ -45,6 +45,9 @@ MvWindow motion_window(const MbContext& ctx) {
 
 void prepare_motion(MbContext& ctx) {
   ctx.me.window = motion_window(ctx);
+  // Neighbours start from these also when this macroblock isn't searched, or only in one list.
+  std::fill_n(ctx.cur_rec->mv16, 2, Mv{});
+  ctx.cur_rec->mv_cost = kMaxCost;
   if (!ctx.b_slice) std::fill_n(ctx.cur_rec->motion + 4, 4, MotionEntry{});
   set_motion_search_qp(ctx.me, ctx.qp, ctx.field_mb);
   ctx.partitions = {};

@@ -1,5 +1,4 @@
-// Motion-compensated prediction as the motion search uses it: luma blocks that may become the final
-// prediction, and the chroma share of a motion cost.
+// Motion-compensated prediction: luma blocks, the chroma of a candidate, and its share of a motion cost.
 //
 // Blocks are (x, y, w, h) in units of 8 luma samples within the macroblock; kernel arrays count 4, 8 and 16
 // samples wide, so that a luma block's entry is [w] and its chroma block's [w - 1].
@@ -32,6 +31,15 @@ inline Weight chroma_weight(const MbContext& ctx, int list, int ref_idx, int pla
 inline bool changes_luma(Weight v) { return v.w != 32 || v.o != 0; }
 inline bool changes_chroma(Weight v) { return v.w != 1 || v.o != 0; }
 
+// Whether two quarters move alike in both lists.
+inline bool same_motion(const MotionEntry motion[8], int a, int b) {
+  for (int list = 0; list < 8; list += 4) {
+    const MotionEntry &p = motion[list + a], &q = motion[list + b];
+    if (p.ref_idx != q.ref_idx || (p.ref_idx >= 0 && p.mv != q.mv)) return false;
+  }
+  return true;
+}
+
 // Applies the weight of a reference to a block of stride 16, if it has one.
 template <class Pel>
 inline void weight_luma_block(const MbEncoderContext<Pel>& ctx, Pel* block, int list, int ref_idx, int w,
@@ -50,5 +58,9 @@ void join_luma(const MbEncoderContext<Pel>& ctx, Pel* dst, const Pel* a, const P
 template <class Pel>
 int add_chroma_cost(MbEncoderContext<Pel>& ctx, int cost, int limit, const MotionEntry motion[2], int x,
                     int y, int w, int h);
+
+// Predicts both chroma planes from the trial motion into pred_buf and points the trial chroma record there.
+template <class Pel>
+void predict_chroma(MbEncoderContext<Pel>& ctx);
 
 }  // namespace h264

@@ -21,7 +21,9 @@ class IntegerSearch {
         sad_(kernels.sad_s16[me.sad_index]),
         cur_(cur),
         stride_(me.geom->stride << me.field_shift),
-        block_(reference + static_cast<ptrdiff_t>(me.block_y) * stride_ + me.block_x) {}
+        block_(reference + static_cast<ptrdiff_t>(me.block_y) * stride_ + me.block_x),
+        cost_x_(me.cost_row - me.predictor.x),
+        cost_y_(me.cost_row - me.predictor.y) {}
 
   int run(Mv& vector) {
     me_.candidates[0] = me_.predictor;
@@ -42,9 +44,7 @@ class IntegerSearch {
  private:
   bool is_16x16() const { return me_.block_w + me_.block_h == 32; }
 
-  int vector_cost(int x, int y) const {
-    return me_.cost_row[x - me_.predictor.x] + me_.cost_row[y - me_.predictor.y];
-  }
+  int vector_cost(int x, int y) const { return cost_x_[x] + cost_y_[y]; }
 
   const Pel* at(int x, int y) const { return block_ + static_cast<ptrdiff_t>(y) * stride_ + x; }
 
@@ -141,7 +141,8 @@ class IntegerSearch {
   u32 (*const sad_)(const Pel*, const Pel*, int, u16*);
   const Pel* const cur_;
   const int stride_;
-  const Pel* const block_;  // the reference at vector (0, 0)
+  const Pel* const block_;                  // the reference at vector (0, 0)
+  const u8 *const cost_x_, *const cost_y_;  // by component
 
   int x_ = 0, y_ = 0;
   int best_ = kMaxCost;  // SAD and vector cost at (x_, y_)

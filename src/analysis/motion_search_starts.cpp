@@ -25,7 +25,8 @@ void add_search_start(MbContext& ctx, int list, int cost, Mv quarter) {
 void extend_search_starts(MbContext& ctx, int list, int references) {
   auto& starts = ctx.search_starts[list];
   int* count = ctx.search_start_count[list];
-  for (int slot = 1; slot < kSearchSlots; ++slot) {
+  const int slots = std::min(std::max(ctx.num_ref_active[0], ctx.num_ref_active[1]), kSearchSlots);
+  for (int slot = 1; slot < slots; ++slot) {
     count[slot] = slot < references ? count[0] : 1;
     for (int i = 0; i < count[slot]; ++i) {
       const Mv before = slot == 1 ? Mv{} : starts[slot - 1][i];

@@ -25,23 +25,26 @@ const MotionEntry& directional(const MvNeighbours& n, int x, int y, int w) {
   return x == 0 ? n.a : n.c;
 }
 
-}  // namespace
-
-MotionEntry neighbour_motion(const MbContext& ctx, const NeighbourBlock& block, int list) {
-  if (!block.available) return {};
-  MotionEntry e = block.rec->motion[4 * list + 2 * (block.block_y >> 1) + (block.block_x >> 1)];
-  if (!ctx.mbaff) return e;
-  const bool field = block.rec->flags & kMbField;
-  if (field == static_cast<bool>(ctx.field_mb)) return e;
-  if (field) {
-    e.mv.y = static_cast<i16>(e.mv.y * 2);
-    if (e.ref_idx > 0) e.ref_idx >>= 1;
-  } else {
+// Motion of a macroblock of the other kind, frame or field, in the units of the current one.
+MotionEntry converted(const MbContext& ctx, MotionEntry e) {
+  if (ctx.field_mb) {
     e.mv.y /= 2;
     if (e.ref_idx > 0) e.ref_idx *= 2;
+  } else {
+    e.mv.y = static_cast<i16>(e.mv.y * 2);
+    if (e.ref_idx > 0) e.ref_idx >>= 1;
   }
   return e;
 }
+
+inline MotionEntry neighbour_motion(const MbContext& ctx, const NeighbourBlock& block, int list) {
+  if (!block.available) return {};
+  const MotionEntry& e = block.rec->motion[4 * list + 2 * (block.block_y >> 1) + (block.block_x >> 1)];
+  const bool same_kind = !ctx.mbaff || !(block.rec->flags & kMbField) == !ctx.field_mb;
+  return same_kind ? e : converted(ctx, e);
+}
+
+}  // namespace
 
 MvNeighbours mv_neighbours(const MbContext& ctx, int list, const NeighbourBlock& a, const NeighbourBlock& b,
                            const NeighbourBlock& c) {

@@ -11,9 +11,6 @@ struct MvNeighbours {
   MotionEntry a, b, c;
 };
 
-// One neighbouring block's motion, converted between frame and field macroblocks.
-MotionEntry neighbour_motion(const MbContext& ctx, const NeighbourBlock& block, int list);
-
 // c: already replaced by the above-left block when the above-right one isn't available.
 MvNeighbours mv_neighbours(const MbContext& ctx, int list, const NeighbourBlock& a, const NeighbourBlock& b,
                            const NeighbourBlock& c);

@@ -36,8 +36,9 @@ i64 grain_biased(const MbEncoderContext<Pel>& ctx, u32 kind, i64 dist) {
 
 // Levels from the last that isn't 0 down to the first. nonzero: a bit for each that isn't.
 int run_cost(const u8* level_cost, const i16* levels, u64 nonzero) {
-  int cost = level_cost[0] * (std::bit_width(nonzero) - std::popcount(nonzero));
-  for (; nonzero; nonzero &= nonzero - 1) cost += level_cost[levels[std::countr_zero(nonzero)]];
+  const int zero = level_cost[0];
+  int cost = zero * std::bit_width(nonzero);
+  for (; nonzero; nonzero &= nonzero - 1) cost += level_cost[levels[std::countr_zero(nonzero)]] - zero;
   return cost;
 }
 

@@ -27,15 +27,8 @@ bool is_still(const NeighbourBlock& block, const MotionEntry& e) {
 // min of those that are references, else -1
 int min_positive(int a, int b) { return a >= 0 && b >= 0 ? std::min(a, b) : std::max(a, b); }
 
-bool same_motion(const MotionEntry& a, const MotionEntry& b) {
-  return a.ref_idx < 0 ? b.ref_idx < 0 : a.ref_idx == b.ref_idx && a.mv == b.mv;
-}
-
 bool is_uniform(const MotionEntry motion[8]) {
-  for (int list = 0; list < 8; list += 4)
-    for (int q = list; q < list + 3; ++q)
-      if (!same_motion(motion[q], motion[q + 1])) return false;
-  return true;
+  return same_motion(motion, 0, 1) && same_motion(motion, 1, 2) && same_motion(motion, 2, 3);
 }
 
 template <class Pel>

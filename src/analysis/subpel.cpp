@@ -1,5 +1,7 @@
 #include "analysis/subpel.h"
 
+#include <array>
+
 #include "analysis/motion_comp.h"
 #include "analysis/mv_cost.h"
 
@@ -26,6 +28,23 @@ constexpr SamplePair kFraction[16] = {
     {G + kBelow, H}, {H, B + kBelow}, {J, B + kBelow}, {H + kRight, B + kBelow},  // n p q r
 };
 
+// Positions up to three quarter samples round the full one that the search found, row by row.
+constexpr int kRow = 7, kStart = 3 * kRow + 3;
+constexpr int column_of(int position) { return position % kRow - 3; }
+constexpr int row_of(int position) { return position / kRow - 3; }
+
+// The samples of each position, from the block's full sample (0, 0).
+constexpr auto kSamples = [] {
+  std::array<SamplePair, kRow * kRow> samples;
+  for (int i = 0; i < kRow * kRow; ++i) {
+    const int x = column_of(i), y = row_of(i);
+    const SamplePair pair = kFraction[4 * (y & 3) + (x & 3)];
+    const int full = (y >> 2) * kPlaneStride + (x >> 2);
+    samples[i] = {static_cast<i16>(full + pair.first), static_cast<i16>(full + pair.second)};
+  }
+  return samples;
+}();
+
 template <class Pel, bool kHadamard>
 class SubpelRefinement {
  public:
@@ -41,6 +60,7 @@ class SubpelRefinement {
         predictor_(ctx.mvp_table[list][ref_idx_]),
         weighted_(changes_luma(luma_weight(ctx, list, ref_idx_))),
         stride_(ctx.geom_luma->stride << ctx.field_mb),
+        grain_(sizeof(Pel) == 1 ? ctx.settings->FGOStrength : 0),
         source_(ctx.mb_src[0] + place()) {
     const Mv full = ctx.search.best[list].mv;
     start_ = {static_cast<i16>(4 * full.x), static_cast<i16>(4 * full.y)};
@@ -50,14 +70,14 @@ class SubpelRefinement {
 
   int run() {
     distortion_ = lowest_sad_ = ctx_.search.cost[list_].distortion;
-    rate_ = rate(0, 0);
+    rate_ = rate(kStart);
     if constexpr (kHadamard) measure_start();
     if (is_worthwhile()) {
       prepare_planes();
       refine(2);
       if (ctx_.sub_pel_mode >= 2) refine(1);
     }
-    ctx_.search.best[list_].mv = vector(best_x_, best_y_);
+    ctx_.search.best[list_].mv = vector(best_);
     ctx_.search.cost[list_] = {distortion_, rate_};
     store_prediction();
     return distortion_ + rate_;
@@ -66,19 +86,19 @@ class SubpelRefinement {
  private:
   int place() const { return 8 * y_ * 16 + 8 * x_; }
   int rows() const { return 8 * h_; }
-  Mv vector(int fx, int fy) const {
-    return {static_cast<i16>(start_.x + fx), static_cast<i16>(start_.y + fy)};
+  Mv vector(int position) const {
+    return {static_cast<i16>(start_.x + column_of(position)), static_cast<i16>(start_.y + row_of(position))};
   }
 
-  int rate(int fx, int fy) const {
-    return (se_bits(start_.x + fx - predictor_.x) + se_bits(start_.y + fy - predictor_.y) +
-            2 * ref_bits(ref_idx_)) *
+  int rate(int position) const {
+    const Mv mv = vector(position);
+    return (se_bits(mv.x - predictor_.x) + se_bits(mv.y - predictor_.y) + 2 * ref_bits(ref_idx_)) *
            ctx_.lambda_mv;
   }
 
-  int add_chroma(int distortion, int limit, int fx, int fy) {
+  int add_chroma(int distortion, int limit, int position) {
     MotionEntry motion[2];
-    motion[list_] = {vector(fx, fy), ref_idx_};
+    motion[list_] = {vector(position), ref_idx_};
     return add_chroma_cost(ctx_, distortion, limit, motion, x_, y_, w_, h_);
   }
 
@@ -87,7 +107,7 @@ class SubpelRefinement {
     const Pel* block = reference_;
     if (weighted_) block = static_cast<const Pel*>(ctx_.ref_list[list_][ref_idx_]->weighted_luma) + offset_;
     distortion_ = static_cast<int>(ctx_.cost->h[w_](source_, block, 16, stride_, rows()));
-    if (ctx_.chroma_hadamard) distortion_ = add_chroma(distortion_, kMaxCost, 0, 0);
+    if (ctx_.chroma_hadamard) distortion_ = add_chroma(distortion_, kMaxCost, kStart);
   }
 
   // The margin keeps every sample that the filters read inside the padded plane.
@@ -119,57 +139,65 @@ class SubpelRefinement {
 
   // Tries the eight positions `step` quarter samples round the best one so far.
   void refine(int step) {
-    const int x = best_x_, y = best_y_;
-    for (int fy = y - step; fy <= y + step; fy += step)
-      for (int fx = x - step; fx <= x + step; fx += step)
-        if (fx != x || fy != y) try_position(fx, fy, step == 1);
+    const int centre = best_;
+    for (int next : {-kRow - 1, -kRow, -kRow + 1, -1, 1, kRow - 1, kRow, kRow + 1})
+      try_position(centre + step * next, step == 1);
   }
 
-  void try_position(int fx, int fy, bool quarter) {
-    const SamplePair pair = kFraction[4 * (fy & 3) + (fx & 3)];
-    const Pel* at = planes_ + (fy >> 2) * kPlaneStride + (fx >> 2);
-    const Pel* block = at + pair.first;
-    int stride = kPlaneStride;
-    if (quarter || weighted_) {
-      fetch(block_, at, pair);
-      if (weighted_) weight_luma_block(ctx_, block_, list_, ref_idx_, w_, h_);
-      block = block_;
-      stride = 16;
+  void try_position(int position, bool quarter) {
+    const Samples samples = samples_at(position);
+    if (weighted_) {
+      fetch(block_, samples);
+      weight_luma_block(ctx_, block_, list_, ref_idx_, w_, h_);
     }
-    int distortion = static_cast<int>(kernels_.sad.h[w_](source_, block, 16, stride, rows()));
+    int distortion = measure(kernels_.sad, samples);
     if constexpr (kHadamard) {
       if (lowest_sad_ <= distortion * (ctx_.rdo ? 61 : 63) / 64) return;
       lowest_sad_ = std::min(lowest_sad_, distortion);
-      distortion = static_cast<int>(ctx_.cost->h[w_](source_, block, 16, stride, rows()));
+      distortion = measure(*ctx_.cost, samples);
     }
     // Averages lose grain: with a strength set they must be better by more.
-    if constexpr (sizeof(Pel) == 1)
-      if (quarter) distortion += distortion * ctx_.settings->FGOStrength / 64;
+    if (quarter && grain_) distortion += distortion * grain_ / 64;
+    if (distortion >= distortion_ + rate_) return;  // whatever the vector costs
 
-    const int vector_rate = rate(fx, fy), limit = distortion_ + rate_ - vector_rate;
+    const int vector_rate = rate(position), limit = distortion_ + rate_ - vector_rate;
     if constexpr (kHadamard)
-      if (ctx_.chroma_hadamard) distortion = add_chroma(distortion, limit, fx, fy);
+      if (ctx_.chroma_hadamard) distortion = add_chroma(distortion, limit, position);
     if (distortion >= limit) return;
     distortion_ = distortion;
     rate_ = vector_rate;
-    best_x_ = fx;
-    best_y_ = fy;
+    best_ = position;
   }
 
-  void fetch(Pel* dst, const Pel* at, SamplePair pair) const {
-    if (pair.first == pair.second)
-      kernels_.copy_h[w_](dst, at + pair.first, 16, kPlaneStride, rows());
+  // The samples whose average is the prediction; the same ones twice where it needs no average.
+  struct Samples {
+    const Pel *a, *b;
+  };
+  Samples samples_at(int position) const {
+    const SamplePair pair = kSamples[position];
+    return {planes_ + pair.first, planes_ + pair.second};
+  }
+
+  // Only a weighted prediction is built (in block_) before it is measured.
+  int measure(const typename KernelTable<Pel>::Dist& by, Samples s) const {
+    if (weighted_) return static_cast<int>(by.h[w_](source_, block_, 16, 16, rows()));
+    if (s.a == s.b) return static_cast<int>(by.h[w_](source_, s.a, 16, kPlaneStride, rows()));
+    return static_cast<int>(by.avg[w_](source_, s.a, s.b, 16, kPlaneStride, rows()));
+  }
+
+  void fetch(Pel* dst, Samples s) const {
+    if (s.a == s.b)
+      kernels_.copy_h[w_](dst, s.a, 16, kPlaneStride, rows());
     else
-      kernels_.avg_h[w_](dst, at + pair.first, at + pair.second, 16, kPlaneStride, rows());
+      kernels_.avg_h[w_](dst, s.a, s.b, 16, kPlaneStride, rows());
   }
 
   void store_prediction() {
     Pel* dst = ctx_.pred_buf + kPredList0 + 256 * list_ + place();
-    if (best_x_ == 0 && best_y_ == 0)
+    if (best_ == kStart)
       kernels_.copy_h[w_](dst, reference_, 16, stride_, rows());
     else
-      fetch(dst, planes_ + (best_y_ >> 2) * kPlaneStride + (best_x_ >> 2),
-            kFraction[4 * (best_y_ & 3) + (best_x_ & 3)]);
+      fetch(dst, samples_at(best_));
     if (!weighted_) return;
     kernels_.copy_h[w_](ctx_.pred_buf + kPredPlain0 + 256 * list_ + place(), dst, 16, 16, rows());
     weight_luma_block(ctx_, dst, list_, ref_idx_, w_, h_);
@@ -182,14 +210,15 @@ class SubpelRefinement {
   const Mv predictor_;
   const bool weighted_;
   const int stride_;
+  const int grain_;  // film-grain strength
   const Pel* const source_;
   Mv start_;          // the integer search's vector, in quarter samples
   ptrdiff_t offset_;  // of the block at that vector, from the origin of a plane
   const Pel* reference_;
   const Pel* planes_ = nullptr;  // full sample (0, 0) of the block
 
-  int distortion_ = 0, rate_ = 0;  // of the best position
-  int best_x_ = 0, best_y_ = 0;    // quarter samples from start_
+  int best_ = kStart;              // position
+  int distortion_ = 0, rate_ = 0;  // there
   int lowest_sad_ = 0;
 
   alignas(64) Pel block_[256];

@@ -428,6 +428,7 @@ class StreamEncoder {
     if (c_.weights && type != kPictureI) randomize(ctx->weights);
     const int mb_count = c_.mb_width * c_.mb_height >> c_.fields;
     std::vector<MbRecord> records(mb_count);
+    if (c_.used_records) leave_traces(records);
     for (int i = 0; i < mb_count; ++i) records[i].mb_addr = i;
     ctx->mb_records = records.data();
     fill_lists(*ctx, frame, entry, second_field);
@@ -441,6 +442,18 @@ class StreamEncoder {
     }
     for (const MbRecord& r : records) result_.kinds |= r.flags & 0xfff;
     pad(frame);
+  }
+
+  static void leave_traces(std::vector<MbRecord>& records) {
+    std::mt19937 rng(1);
+    const auto component = [&] { return static_cast<i16>(rng() % 64 - 32); };
+    for (MbRecord& r : records) {
+      for (Mv& mv : r.mv16) mv = {component(), component()};
+      for (MotionEntry& e : r.motion) e = {{component(), component()}, static_cast<i32>(rng() % 3) - 1};
+      r.mv_cost = static_cast<i32>(rng() % 4000);
+      r.flags = rng();
+      std::fill_n(r.intra_modes[0], sizeof r.intra_modes, static_cast<u8>(rng() % 9));
+    }
   }
 
   void randomize(WeightTables& w) {

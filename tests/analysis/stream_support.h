@@ -25,6 +25,7 @@ struct StreamCase {
   bool noise = false;          // sources without any structure
   bool emergency = false;      // P and B pictures are skipped as a whole
   int refresh = 0;             // percentage of macroblocks that must be intra
+  bool used_records = false;   // macroblock records hold what another picture left there
   u32 needs = 0;               // MbFlags that the stream must hold
   void (*tune)(EncSettings&) = nullptr;
   SimdTier tier = SimdTier::Portable;

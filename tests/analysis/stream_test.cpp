@@ -134,5 +134,21 @@ INSTANTIATE_TEST_SUITE_P(
                    .noise = true}),
     name_of);
 
+// Records are used again for later pictures, and which one gets which depends on how many are in flight.
+TEST(Streams, DontDependOnWhatRecordsHeld) {
+  for (StreamCase c : {StreamCase{.name = "refreshed", .types = "IPPP", .refresh = 40},
+                       StreamCase{.name = "B references", .types = "IPRBBPRBB", .qp_spread = 9},
+                       StreamCase{.name = "MBAFF", .types = "IPRB", .mbaff = true, .refresh = 20}}) {
+    for (u32 seed = 1; seed <= 3; ++seed) {
+      c.used_records = false;
+      const StreamResult fresh = code_and_check<u8>(c, seed);
+      c.used_records = true;
+      const StreamResult used = code_and_check<u8>(c, seed);
+      EXPECT_EQ(fresh.bytes, used.bytes) << c.name;
+      EXPECT_EQ(fresh.psnr, used.psnr) << c.name;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace h264
