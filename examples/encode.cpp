@@ -2,6 +2,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <charconv>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -125,7 +127,10 @@ void Clip::open(const std::string& name) {
 
 bool Clip::read(std::vector<uint8_t>& frame) {
   char line[256];
-  if (!std::fgets(line, sizeof line, file)) return false;
+  if (!std::fgets(line, sizeof line, file)) {
+    if (std::ferror(file)) throw Failure(std::string("the input can't be read: ") + std::strerror(errno));
+    return false;
+  }
   if (std::strncmp(line, "FRAME", 5) != 0) throw Failure("the input is damaged: a frame header is missing");
   frame.resize(frame_bytes());
   if (std::fread(frame.data(), 1, frame.size(), file) != frame.size())
@@ -258,36 +263,36 @@ class ReconWriter {
 
 // ---- Settings ----
 
-void set_field(OutVideoSettings& settings, std::string name, const std::string& value) {
+// Puts a number into an element of a field. False when the text isn't a number that the type can hold.
+template <class Number>
+bool store(uint8_t* field, long element, const std::string& text) {
+  const char* end = text.data() + text.size();
+  Number number{};
+  const auto [stop, error] = std::from_chars(text.data(), end, number);
+  std::memcpy(field + element * sizeof number, &number, sizeof number);
+  return error == std::errc() && stop == end;
+}
+
+void set_field(OutVideoSettings& settings, const std::string& field_and_element, const std::string& value) {
+  const std::string name = field_and_element.substr(0, field_and_element.find('['));
+  const auto* field = std::find_if(std::begin(kOutVideoFields), std::end(kOutVideoFields),
+                                   [&](const OutVideoField& f) { return name == f.name; });
+  if (field == std::end(kOutVideoFields)) throw Failure("the settings have no field '" + name + "'");
   long element = 0;
-  if (const size_t bracket = name.find('['); bracket != std::string::npos) {
-    element = std::atol(name.c_str() + bracket + 1);
-    name.resize(bracket);
+  if (name != field_and_element) {
+    while (element < field->count && field_and_element != name + "[" + std::to_string(element) + "]")
+      ++element;
+    if (element == field->count)
+      throw Failure(name + " has elements [0] to [" + std::to_string(field->count - 1) + "]");
   }
-  for (const OutVideoField& field : kOutVideoFields) {
-    if (name != field.name) continue;
-    if (element < 0 || element >= field.count)
-      throw Failure(name + " has " + std::to_string(field.count) + " elements");
-    char* end = nullptr;
-    auto* base = reinterpret_cast<uint8_t*>(&settings) + field.offset;
-    const double real = std::strtod(value.c_str(), &end);
-    if (value.empty() || *end) throw Failure("--set " + name + ": '" + value + "' is not a number");
-    const long long whole = std::strtoll(value.c_str(), nullptr, 0);
-    const auto store = [&](auto number) {
-      std::memcpy(base + element * sizeof number, &number, sizeof number);
-    };
-    switch (field.type) {
-      case H264_FIELD_F64:
-        return store(real);
-      case H264_FIELD_I64:
-        return store(static_cast<int64_t>(whole));
-      case H264_FIELD_U8:
-        return store(static_cast<uint8_t>(whole));
-      default:
-        return store(static_cast<int32_t>(whole));
-    }
-  }
-  throw Failure("the settings have no field '" + name + "'");
+  uint8_t* base = reinterpret_cast<uint8_t*>(&settings) + field->offset;
+  const bool stored = field->type == H264_FIELD_F64   ? store<double>(base, element, value)
+                      : field->type == H264_FIELD_I64 ? store<int64_t>(base, element, value)
+                      : field->type == H264_FIELD_U32 ? store<uint32_t>(base, element, value)
+                      : field->type == H264_FIELD_U8  ? store<uint8_t>(base, element, value)
+                                                      : store<int32_t>(base, element, value);
+  if (!stored)
+    throw Failure("--set " + field_and_element + ": '" + value + "' is not a number that the field can hold");
 }
 
 OutVideoSettings make_settings(const Options& options, const Clip& clip) {
@@ -302,29 +307,28 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   if (h264OutVideoDefaultSettings(preset, clip.width, clip.height, clip.rate, clip.interlace, resources,
                                   &settings, &name) == 1)
     throw Failure("preset " + std::to_string(preset) + " can't be used for this clip");
+  if (settings.video_type != preset)
+    throw Failure("there is no preset " + std::to_string(preset) + ", see --list-presets");
   if (!g_quiet) std::fprintf(stderr, "Preset %d: %s\n", preset, name);
+  settings.bit_depth_luma = settings.bit_depth_chroma = clip.depth;
+  settings.chroma_format = clip.wide_chroma ? 3 : 2;
+  if (!clip.top_field_first) settings.field_order = 1;
   for (const auto& [field, value] : options.fields) set_field(settings, field, value);
-  if (h264OutVideoChkSettings(resources, &settings, H264_CHECK_CORRECT) == 1)
-    throw Failure("the settings were refused");
+  // Without H264_CHECK_CORRECT: nobody gets other settings than the ones that were asked for.
+  if (h264OutVideoChkSettings(resources, &settings, 0) == 1) throw Failure("the settings were refused");
   return settings;
 }
 
 void list_presets() {
   for (int id = 0; id < kPresets; ++id) {
-    OutVideoSettings settings;
-    std::memset(&settings, 0, sizeof settings);
-    const char* name = nullptr;
-    // Not every preset takes every size; the name comes with the first that fits.
-    for (const auto& [w, h, rate, interlace] : {std::tuple{1920, 1080, 25.0, 0},
-                                                {1920, 1080, 25.0, 1},
-                                                {1280, 720, 50.0, 0},
-                                                {720, 576, 25.0, 1},
-                                                {640, 480, 30.0, 0},
-                                                {352, 288, 25.0, 0},
-                                                {320, 240, 15.0, 0},
-                                                {3840, 2160, 25.0, 0}})
-      if (!name) h264OutVideoDefaultSettings(id, w, h, rate, interlace, silence, &settings, &name);
-    std::printf("%3d  %s\n", id, name ? name : "-");
+    // Presets fit the size to their own, but not every one takes every rate.
+    for (double rate : {25.0, 50.0, 29.97, 59.94, 23.976}) {
+      OutVideoSettings settings;
+      const char* name = "";
+      if (h264OutVideoDefaultSettings(id, 1920, 1080, rate, 0, silence, &settings, &name) == 1) continue;
+      if (settings.video_type == id) std::printf("%3d  %s\n", id, name);  // else the id isn't in use
+      break;
+    }
   }
 }
 
@@ -369,7 +373,7 @@ Options parse(int argc, char** argv) {
       files.push_back(a);
     }
   }
-  if (files.size() != 2) throw Failure(kUsage);
+  if (files.size() != 2) throw Failure(std::string("an input and an output are needed\n") + kUsage);
   o.input = files[0];
   o.output = files[1];
   return o;
@@ -404,6 +408,7 @@ void encode(const Options& options) {
     if (progress && count % 10 == 0) std::fprintf(stderr, "\r%ld frames", count);
   }
   if (progress) std::fprintf(stderr, "\r%ld frames\n", count);
+  if (count == 0 && options.frames != 0) throw Failure("the input has no frames");
   if (h264OutVideoDone(encoder.get(), 0) != 0) throw Failure("the session didn't end well");
   stream.close();
   if (recon && recon->failed()) throw Failure("the reconstructed pictures can't be written");
