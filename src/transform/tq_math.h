@@ -43,6 +43,35 @@ inline i32 quantise_dc(i32 c, const QuantRows& r) {
   return quantise<std::conditional_t<Depth == 8, u32, u64>>(c, r.mul[0], 2 * r.offset[0], r.qp_div6 + 16);
 }
 
+template <int Depth, int N>
+inline bool dc_fits(const i32* dc) {
+  constexpr i32 kHighest = (1 << (7 + Depth)) - 33;  // the last rounding adds 32
+  i32 spare = 0;
+  for (int i = 0; i < N; ++i) spare |= (kHighest - dc[i]) | (kHighest + dc[i]);
+  return spare >= 0;
+}
+
+// Writes the N levels that stand in dc and puts a decoder's coefficients in their place. order: where each
+// level of the list stands; restore: what a decoder does. Coarse scaling lists can drive coefficients past
+// 8 + depth bits, which H.264 forbids (8.5.10, 8.5.11): then the last levels are left out until all fit.
+template <int Depth, int N, class Restore>
+inline bool finish_dc(i32* dc, i16* levels, const u8* order, Restore restore) {
+  i32 any = 0;
+  for (int i = 0; i < N; ++i) any |= dc[i];
+  for (int i = 0; i < N; ++i) levels[i] = static_cast<i16>(dc[order[i]]);
+  for (int last = N; any;) {
+    restore();
+    if (dc_fits<Depth, N>(dc)) [[likely]]
+      return true;
+    do --last;
+    while (levels[last] == 0);
+    levels[last] = 0;
+    any = 0;
+    for (int i = 0; i < N; ++i) any |= dc[order[i]] = levels[i];
+  }
+  return false;
+}
+
 inline void hadamard4x4(i32 dc[16]) {
   for (int x = 0; x < 4; ++x) hadamard4(dc[x], dc[x + 4], dc[x + 8], dc[x + 12]);
   for (int y = 0; y < 16; y += 4) hadamard4(dc[y], dc[y + 1], dc[y + 2], dc[y + 3]);
@@ -53,19 +82,18 @@ template <int Depth>
 inline bool code_luma_dc(i32 dc[16], i16* levels, const QuantRows& r, int field) {
   for (int i = 0; i < 16; ++i) dc[i] >>= 1;
   hadamard4x4(dc);
-  i32 any = 0;
-  for (int i = 0; i < 16; ++i) any |= dc[i] = quantise_dc<Depth>(dc[i], r);
-  for (int i = 0; i < 16; ++i) levels[i] = static_cast<i16>(dc[Scan4x4[field != 0][i]]);
-  if (!any) return false;
-  hadamard4x4(dc);
-  const i32 scale = r.scale[0] << r.qp_div6;
-  for (int i = 0; i < 16; ++i) dc[i] = (dc[i] * scale + 32) >> 6;
-  return true;
+  for (int i = 0; i < 16; ++i) dc[i] = quantise_dc<Depth>(dc[i], r);
+  return finish_dc<Depth, 16>(dc, levels, Scan4x4[field != 0], [&] {
+    hadamard4x4(dc);
+    const i32 scale = r.scale[0] << r.qp_div6;
+    for (int i = 0; i < 16; ++i) dc[i] = (dc[i] * scale + 32) >> 6;
+  });
 }
 
 // The same for the four blocks of a 4:2:0 plane.
 template <int Depth>
 inline bool code_chroma_dc420(i32 dc[4], i16* levels, const QuantRows& r) {
+  static constexpr u8 kOrder[4] = {0, 1, 2, 3};
   const auto butterfly = [dc] {
     const i32 s0 = dc[0] + dc[1], d0 = dc[0] - dc[1], s1 = dc[2] + dc[3], d1 = dc[2] - dc[3];
     dc[0] = s0 + s1;
@@ -74,21 +102,18 @@ inline bool code_chroma_dc420(i32 dc[4], i16* levels, const QuantRows& r) {
     dc[3] = d0 - d1;
   };
   butterfly();
-  i32 any = 0;
-  for (int i = 0; i < 4; ++i) {
-    any |= dc[i] = quantise_dc<Depth>(dc[i], r);
-    levels[i] = static_cast<i16>(dc[i]);
-  }
-  if (!any) return false;
-  butterfly();
-  const i32 scale = r.scale[0] << (r.qp_div6 + 1);
-  for (int i = 0; i < 4; ++i) dc[i] = (dc[i] * scale) >> 6;
-  return true;
+  for (int i = 0; i < 4; ++i) dc[i] = quantise_dc<Depth>(dc[i], r);
+  return finish_dc<Depth, 4>(dc, levels, kOrder, [&] {
+    butterfly();
+    const i32 scale = r.scale[0] << (r.qp_div6 + 1);
+    for (int i = 0; i < 4; ++i) dc[i] = (dc[i] * scale) >> 6;
+  });
 }
 
 // The same for the eight blocks of a 4:2:2 plane, two in a row; the levels column by column.
 template <int Depth>
 inline bool code_chroma_dc422(i32 dc[8], i16* levels, const QuantRows& r) {
+  static constexpr u8 kOrder[8] = {0, 2, 4, 6, 1, 3, 5, 7};
   const auto transform = [dc] {
     for (int i = 0; i < 8; i += 2) {
       const i32 sum = dc[i] + dc[i + 1];
@@ -98,16 +123,12 @@ inline bool code_chroma_dc422(i32 dc[8], i16* levels, const QuantRows& r) {
     for (int j = 0; j < 2; ++j) hadamard4(dc[j], dc[2 + j], dc[4 + j], dc[6 + j]);
   };
   transform();
-  i32 any = 0;
-  for (int i = 0; i < 8; ++i) {
-    any |= dc[i] = quantise_dc<Depth>(dc[i], r);
-    levels[4 * (i % 2) + i / 2] = static_cast<i16>(dc[i]);
-  }
-  if (!any) return false;
-  transform();
-  const i32 scale = r.scale[0] << r.qp_div6;
-  for (int i = 0; i < 8; ++i) dc[i] = (dc[i] * scale + 32) >> 6;
-  return true;
+  for (int i = 0; i < 8; ++i) dc[i] = quantise_dc<Depth>(dc[i], r);
+  return finish_dc<Depth, 8>(dc, levels, kOrder, [&] {
+    transform();
+    const i32 scale = r.scale[0] << r.qp_div6;
+    for (int i = 0; i < 8; ++i) dc[i] = (dc[i] * scale + 32) >> 6;
+  });
 }
 
 // How the DC coefficients of an area are coded: with the others, or apart.

@@ -246,6 +246,36 @@ bool runs_here(SimdTier tier) {
   return true;
 }
 
+// Codes a block with a tier and compares it with a decoder's picture and with the portable form.
+template <class Pel>
+void check_one(SimdTier tier, Kind kind, const Block<Pel>& in, const Quant& q, const Coding& s) {
+  const Shape& shape = kShapes[kind];
+  const Coded<Pel> c = code(kernel_table_tq<Pel>(tier, s.depth), kind, in, q);
+  EXPECT_TRUE(c.guards_intact());
+
+  plain_decoder::Range range;
+  const std::vector<Pel> decoded = Decoder<Pel>(s, q, kind).decode(in, c, range);
+  EXPECT_LT(range.highest, 1 << (7 + s.depth));
+  for (int i = 0; i < shape.width * shape.height; ++i) {
+    const int x = i % shape.width, y = i / shape.width;
+    ASSERT_EQ(c.picture()[y * shape.recon_stride + x], decoded[i]) << "sample " << x << ", " << y;
+  }
+
+  const Coded<Pel> p = code(kernel_table_tq<Pel>(SimdTier::Portable, s.depth), kind, in, q);
+  EXPECT_EQ(c.result, p.result);
+  EXPECT_EQ(c.mask, p.mask);
+  EXPECT_EQ(c.dc_coded, p.dc_coded);
+  EXPECT_EQ(c.dc_levels, p.dc_levels);
+  const int n = shape.transform * shape.transform;
+  for (int k = 0; k < shape.width * shape.height / n; ++k) {
+    const i16 *a = &c.levels[16 + k * n], *b = &p.levels[16 + k * n];
+    if (coded(p, kind, k)) {
+      EXPECT_TRUE(std::equal(a + shape.dc, a + n, b + shape.dc)) << "block " << k;
+      EXPECT_TRUE(std::any_of(a + shape.dc, a + n, [](i16 level) { return level != 0; })) << "block " << k;
+    }
+  }
+}
+
 class TqTiers : public testing::TestWithParam<std::tuple<SimdTier, int, const char*>> {
  protected:
   template <class Pel>
@@ -260,41 +290,10 @@ class TqTiers : public testing::TestWithParam<std::tuple<SimdTier, int, const ch
         for (int pattern = 0; pattern < kPatterns; ++pattern) {
           const Block<Pel> in = make_block<Pel>(rng, pattern, depth);
           for (int kind = 0; kind < kKinds; ++kind) {
-            check_one(static_cast<Kind>(kind), in, q, s, kernel_table_tq<Pel>(tier, depth));
+            check_one(tier, static_cast<Kind>(kind), in, q, s);
             if (HasFailure()) FAIL() << kShapes[kind].name << " QP " << qp << " pattern " << pattern;
           }
         }
-      }
-    }
-  }
-
- private:
-  template <class Pel>
-  void check_one(Kind kind, const Block<Pel>& in, const Quant& q, const Coding& s,
-                 const KernelTableTq<Pel>& t) {
-    const Shape& shape = kShapes[kind];
-    const Coded<Pel> c = code(t, kind, in, q);
-    EXPECT_TRUE(c.guards_intact());
-
-    plain_decoder::Range range;
-    const std::vector<Pel> decoded = Decoder<Pel>(s, q, kind).decode(in, c, range);
-    EXPECT_LT(range.highest, 1 << (7 + s.depth));
-    for (int i = 0; i < shape.width * shape.height; ++i) {
-      const int x = i % shape.width, y = i / shape.width;
-      ASSERT_EQ(c.picture()[y * shape.recon_stride + x], decoded[i]) << "sample " << x << ", " << y;
-    }
-
-    const Coded<Pel> p = code(kernel_table_tq<Pel>(SimdTier::Portable, s.depth), kind, in, q);
-    EXPECT_EQ(c.result, p.result);
-    EXPECT_EQ(c.mask, p.mask);
-    EXPECT_EQ(c.dc_coded, p.dc_coded);
-    EXPECT_EQ(c.dc_levels, p.dc_levels);
-    const int n = shape.transform * shape.transform;
-    for (int k = 0; k < shape.width * shape.height / n; ++k) {
-      const i16 *a = &c.levels[16 + k * n], *b = &p.levels[16 + k * n];
-      if (coded(p, kind, k)) {
-        EXPECT_TRUE(std::equal(a + shape.dc, a + n, b + shape.dc)) << "block " << k;
-        EXPECT_TRUE(std::any_of(a + shape.dc, a + n, [](i16 level) { return level != 0; })) << "block " << k;
       }
     }
   }
@@ -304,6 +303,45 @@ TEST_P(TqTiers, ReconstructAsADecoderDoes) {
   const auto [tier, depth, lists] = GetParam();
   if (!runs_here(tier)) GTEST_SKIP() << "not on this processor";
   depth == 8 ? check_all<u8>() : check_all<u16>();
+}
+
+// Coarse lists turn DC coefficients of like magnitude into levels that add up to more than a stream may hold.
+// Here each 4x4 block is flat, and the signs spread its DC coefficient over all of the plane's.
+template <class Pel>
+void check_dc_range(SimdTier tier, int depth) {
+  std::mt19937 rng(7);
+  const int max = (1 << depth) - 1;
+  for (int weight = 50; weight < 256; weight += 5) {
+    ScalingWeights weights;
+    std::memset(&weights, weight, sizeof weights);
+    Quant q(weights, 0);
+    const Coding s = {depth, 51, true, false, false};
+    q.set(s);
+    for (int round = 0; round < 40; ++round) {
+      for (Kind kind : {kIntra16x16, kChroma420, kChroma422, kChroma444}) {
+        const int stride = kShapes[kind].width;
+        Block<Pel> in{};
+        int contrast[4][4];
+        for (auto& row : contrast) {
+          for (int& c : row) c = max - static_cast<int>(rng() % (max / 4));
+        }
+        for (int i = 0; i < stride * kShapes[kind].height; ++i) {
+          const int x = i % stride / 4, y = i / stride / 4;
+          ((x == 3) != (y == 3) ? in.src : in.pred)[i] = static_cast<Pel>(contrast[y][x]);
+        }
+        check_one(tier, kind, in, q, s);
+        if (testing::Test::HasFailure()) FAIL() << kShapes[kind].name << " weight " << weight;
+      }
+    }
+  }
+}
+
+TEST(TqRange, DcCoefficientsFitWhateverTheList) {
+  for (SimdTier tier : {SimdTier::Portable, SimdTier::Sse2, SimdTier::Sse41, SimdTier::Avx2}) {
+    if (!runs_here(tier)) continue;
+    check_dc_range<u8>(tier, 8);
+    check_dc_range<u16>(tier, 10);
+  }
 }
 
 // A picture of one value with some areas raised or lowered.
