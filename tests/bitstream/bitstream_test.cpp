@@ -166,7 +166,7 @@ struct ReferenceDecoder {
     for (; range < 256; range *= 2) offset = offset << 1 | reader.Read(1);
   }
   u32 decision(u8& state) {
-    u32 lps = kCabacTables.lps[state][range >> 6 & 3].range, bin = state & 1;
+    u32 lps = kCabacTables.step[state][0].lps >> (range >> 3 & 24) & 255, bin = state & 1;
     range -= lps;
     if (offset >= range) offset -= range, range = lps, bin ^= 1;
     state = kCabacTables.next_state[state][bin];

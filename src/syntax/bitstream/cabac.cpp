@@ -55,18 +55,23 @@ constexpr u8 state_byte(int state, int mps) {
 
 constexpr CabacTables make_tables() {
   CabacTables t{};
-  for (int state = 0; state < 64; ++state)
+  for (int state = 0; state < 64; ++state) {
+    u32 ranges = 0, shifts = 0;
+    for (int q = 0; q < 4; ++q) {
+      const u32 range = kRangeLps[state][q];
+      ranges |= range << 8 * q;
+      shifts |= u32(9 - std::bit_width(range)) << 8 * q;
+    }
     for (int mps = 0; mps < 2; ++mps) {
-      int s = state_byte(state, mps), lps = !mps;
-      for (int q = 0; q < 4; ++q) {
-        u8 range = kRangeLps[state][q];
-        t.lps[s][q] = {range, static_cast<u8>(std::countl_zero(u32{range}) - 23)};
-      }
+      const int s = state_byte(state, mps), lps = !mps;
       t.next_state[s][mps] = state_byte(state < 62 ? state + 1 : state, mps);
       t.next_state[s][lps] = state_byte(kNextLps[state], state ? mps : lps);
+      t.step[s][mps] = {ranges, 0, 0, 1, t.next_state[s][mps]};
+      t.step[s][lps] = {ranges, shifts, ~0u, 0, t.next_state[s][lps]};
       t.cost[s][mps] = kMpsCost[state];
       t.cost[s][lps] = kLpsCost[state];
     }
+  }
   return t;
 }
 

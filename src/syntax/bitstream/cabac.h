@@ -13,13 +13,16 @@ class BitWriter;
 
 // A context's state byte: valMPS in bit 0, above it pStateIdx (valMPS 1) or 63 - pStateIdx (valMPS 0).
 struct CabacTables {
-  struct LessProbable {
-    u8 range;  // codIRangeLPS
-    u8 shift;  // what brings it back to 256 and above
+  // All that coding a bin takes from its state; those of a range of 256..510 by bits 6 and 7, a byte each.
+  struct Step {
+    u32 lps;     // codIRangeLPS
+    u32 shifts;  // what brings it back to 256 and above; 0 when the bin is the more probable one
+    u32 is_lps;  // all ones when the bin is the less probable one
+    u8 is_mps, next_state;
   };
-  LessProbable lps[128][4];  // by state byte and bits 6 and 7 of the range
-  u8 next_state[128][2];     // by state byte and bin
-  u32 cost[128][2];          // likewise: what the bin costs, in 1/65536 bit
+  Step step[128][2];      // by state byte and bin
+  u8 next_state[128][2];  // once more, close together, for those who only add up costs
+  u32 cost[128][2];       // likewise: what the bin costs, in 1/65536 bit
 };
 extern const CabacTables kCabacTables;
 
@@ -118,17 +121,17 @@ struct CabacCost {
   }
 }
 
+// The next bin waits for the range, and which value comes can't be foreseen: masks select, nothing branches.
 [[gnu::always_inline]] inline void CabacEngine::decision(u8& state, u32 bin) {
-  u32 s = state;
-  CabacTables::LessProbable lps = kCabacTables.lps[s][range >> 6 & 3];
-  u32 mps = range - lps.range;
-  state = kCabacTables.next_state[s][bin];
-  // Which of the two it is can't be foreseen: select, don't branch.
-  u32 less_probable = 0 - ((s ^ bin) & 1);
-  u32 n = mps >> 8 ^ 1;
-  n ^= (n ^ lps.shift) & less_probable;
-  low += mps & less_probable;
-  range = (mps ^ ((mps ^ lps.range) & less_probable)) << n;
+  const CabacTables::Step& step = kCabacTables.step[state][bin];
+  const u32 column = range >> 3 & 24;
+  const u32 lps = step.lps >> column & 255;
+  const u32 mps = range - lps;
+  state = step.next_state;
+  const u32 skipped = mps & step.is_lps;
+  const u32 n = (~(mps >> 8) & step.is_mps) | (step.shifts >> column & 7);
+  low += skipped;
+  range = ((mps ^ skipped) | (lps & step.is_lps)) << n;
   ++bins;
   shift(n);
 }

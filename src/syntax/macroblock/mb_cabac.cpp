@@ -63,18 +63,19 @@ template <BlockKind Kind>
   constexpr KindTraits kind = kKinds[Kind];
   const BlockStates c = block_states<Kind>(states, field);
   CabacEngine coder = shared;  // in registers as long as the block lasts
+  const i16* const block = levels;
   i16 found[kind.levels];
   int n = 0, i = 0;
   for (; i < kind.levels - 1; ++i) {
-    i16 level = levels[i];
+    i16 level = block[i];
     coder.decision(c.significant[significant_position<Kind>(i, field)], level != 0);
     if (!level) continue;
     found[n++] = level;
     coder.decision(c.last[last_position<Kind>(i)], n == count);
     if (n == count) break;
   }
-  if (n < count) found[n++] = levels[i];  // at the last position: nothing to say
-  levels += i + 1;
+  if (n < count) found[n++] = block[i];  // at the last position: nothing to say
+  levels = block + i + 1;
 
   int ones = 1, large = 0;
   while (n) {
