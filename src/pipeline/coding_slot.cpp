@@ -77,13 +77,11 @@ void start_slice_encoding(CodingSlot& slot, int qp) {
     slice.qp = std::clamp(qp, 0, 51);
     slice.emergency = c.emergency;
   }
-  for (const auto& job : slot.slice_jobs)
-    run_job(slot, encode_slice_job, *job);
+  for (const auto& job : slot.slice_jobs) run_job(slot, encode_slice_job, *job);
 }
 
 void start_slice_writing(CodingSlot& slot) {
-  for (const auto& job : slot.slice_jobs)
-    run_job(slot, write_slice_job, *job);
+  for (const auto& job : slot.slice_jobs) run_job(slot, write_slice_job, *job);
 }
 
 }  // namespace h264

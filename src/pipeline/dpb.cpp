@@ -129,7 +129,6 @@ DpbPicture* CDPBQueue::AcquirePicture(u32 flags) {
 void CDPBQueue::SetupReferences(DpbPicture& picture, EncFrameContext& c) {
   c.picture = &picture;
   set_dpb_picture_ids(picture, c.type, c.poc, c.frame_num, c.idr_number);
-  picture.flags |= kPicInUse;
   build_reference_lists(c, references_, coding_->mbaff());
   build_marking_commands(c, references_);
   estimate_weights(c, *coding_);
@@ -151,7 +150,7 @@ void CDPBQueue::StorePicture(DpbPicture& picture, const MarkingCommand* commands
 }
 
 void CDPBQueue::Release(DpbPicture& entry) {
-  entry.flags &= ~(kPicShortTerm | kPicInUse);
+  entry.flags &= ~kPicShortTerm;
   if (--sets_[(entry.id - 1) / 3]->users == 0) free_.push_back(entry.frame);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pipeline/inque/queue_config.h"
 #include "runtime/clock.h"
 #include "runtime/cpu.h"
 #include "settings/video_types.h"
@@ -9,24 +10,9 @@
 namespace h264 {
 namespace {
 
-i32 frames_in(i32 seconds, const EncSettings& settings) {
-  return static_cast<i32>(i64{seconds} * settings.TimeScale / std::max(settings.NumUnitsInTick, 1));
-}
-
-// Frames that must be known behind a picture before it is coded; the input queue keeps as many ready.
-i32 lookahead_depth(const EncSettings& s) {
-  const i32 reordering = s.BFramesCount > 0 ? s.BFramesCount + 1 : s.DetachThreads ? 1 : 0;
-  return std::max(s.EnableSCD + reordering, frames_in(s.EncodingBuffering, s));
-}
-
 // These formats number their IDR pictures 3, 4, 5, 3, 4, ...
 bool cycles_idr_numbers(i32 video_type) {
   return video_type == 18 || video_type == 19 || video_type == 82 || (video_type >= 86 && video_type <= 105);
-}
-
-i32 vbv_preview_depth(const EncSettings& s, i32 lookahead) {
-  if (!s.VBVPreview) return 0;
-  return lookahead + (video_type_is(s.VideoType, kIntraFormat) ? 1 : 2 * s.BFramesCount + 3);
 }
 
 // A buffering period begins with every IDR picture, and with the other I pictures that bring parameter sets.
@@ -116,7 +102,7 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
   quant_ = make_host<QuantTables>(allocator_);
   SetQuantTables(pps);
 
-  const i32 lookahead = lookahead_depth(settings);
+  const i32 lookahead = lookahead_depth(settings, slot_count);
   following_.reserve(lookahead);
   free_.reserve(slot_count + 1);
   ready_.reserve(slot_count + 1);
@@ -124,9 +110,7 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
     contexts_.push_back(make_host<EncFrameContext>(allocator_));
     EncFrameContext& c = *contexts_.back();
     reset_frame_context(c, coding);
-    c.lookahead_depth = lookahead;
     c.lookahead.reserve(lookahead);
-    c.vbv_preview_depth = vbv_preview_depth(settings, lookahead);
     c.aq_map.resize(coding.mb_map->plane_size);
     free_.push_back(&c);
   }
@@ -231,13 +215,12 @@ void CEncQueue::prepare_frame_context(EncFrameContext& c, SourceFrameData& frame
   set_source_planes(c, frame.picture, coding_->deep());
   copy_analysis(c, frame.picture, coding_->bit_depth);
   c.frame = &frame;
-  c.source_frame = &frame;
+  c.lookahead_depth = source_->LookaheadDepth();
   c.end_in_sight = static_cast<i32>(c.lookahead.size()) < c.lookahead_depth;
   c.pictures_left = (static_cast<i32>(c.lookahead.size()) + 1) * pictures - second;
 }
 
 void CEncQueue::ReleaseFrame(EncFrameContext* context) {
-  context->flags |= kPicInUse;
   if (!(context->flags & kPicFirstField)) source_->ReturnFrame(context->frame);
   context->frame = nullptr;
   free_.push_back(context);

@@ -24,8 +24,6 @@ class CEncQueue {
   EncFrameContext* GetFrame(bool may_block);
   // The picture is delivered. The last one of a source frame gives that back.
   void ReleaseFrame(EncFrameContext* context);
-  // No picture will come any more before the input goes on: a drain or an abort is under way.
-  bool Exhausted() { return ready_.empty() && source_->Exhausted(); }
 
   // A new sequence begins: coding numbers go on from `first_frame`.
   void ResetCounters(int first_frame = 0) { fetched_frames_ = first_frame; }

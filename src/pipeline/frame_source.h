@@ -18,15 +18,13 @@ class FrameSource {
   // `following` takes a snapshot of exactly the look-ahead depth, in coding order; fewer entries mean that
   // the stream ends with them.
   virtual SourceFrameData* GetFrame(std::vector<LookaheadEntry>& following) = 0;
+  virtual i32 LookaheadDepth() const = 0;
 
   // The frame is coded and delivered. A drain ends, and a synchronous put-frame returns, only now.
   virtual void ReturnFrame(SourceFrameData* frame) = 0;
 
   // Frames accepted and not handed out yet.
   virtual int PendingCount() = 0;
-
-  // A drain or an abort is under way and no frame is left to hand out: the pictures in flight are the last.
-  virtual bool Exhausted() = 0;
 };
 
 }  // namespace h264

@@ -28,7 +28,6 @@ enum PictureFlag : u32 {
   kPicReference = 8,
   kPicIdr = 16,
   kPicFirstField = 32,   // its source frame is returned with the second field
-  kPicInUse = 64,        // EncFrameContext: released
   kPicShortTerm = 128,   // DpbPicture: marked as a short-term reference
   kPicGopStart = 0x200,  // a buffering period begins here
 };
@@ -113,12 +112,9 @@ enum class PictureState : i32 {
 struct LookaheadEntry {
   i32 type = 0;  // PictureType
   i32 complexity = 0;
-  i32 level = 0;
-  i32 kind = 0;
+  i32 kind = 0;  // FrameKind
   i32 duration = 0;
   i32 intra_mb_count = 0, inter_mb_count = 0, static_mb_count = 0;
-  i32 frame_counter = 0;
-  i32 group_end = 0;
 };
 
 // Values of the picture timing message that the SEI writer chose.
@@ -154,11 +150,10 @@ struct EncFrameContext {
   i32 grain_estimate = 0;
   i32 luma_mean = 0;     // at 8-bit scale
   SourceFrameData* frame = nullptr;
-  void* source_frame = nullptr;  // the input queue's frame object, given back with the picture
   std::vector<LookaheadEntry> lookahead;  // following frames; capacity reserved at Init
   i32 pictures_left = 0;   // this one and those that follow, when the end of the stream is in sight
   i32 end_in_sight = 0;    // fewer than the look-ahead depth follow
-  i32 lookahead_depth = 0, vbv_preview_depth = 0;
+  i32 lookahead_depth = 0;
   IntraRefreshWindow refresh;  // the band as it stood when the picture was fetched
   // The coding tools of this picture: a copy, so that a later change can't reach it.
   EncSettings settings;
@@ -197,10 +192,10 @@ struct EncFrameContext {
   u32 sei_mask = 0;      // bit 0 buffering period, bit 1 picture timing, ...
   TimingInfo timing;
 
-  u64 start_stamp = 0, write_stamp = 0;
+  u64 start_stamp = 0;
 
   // Shared by the jobs of the picture.
-  std::atomic<i32> slices_encoded{0}, slices_written{0};
+  std::atomic<i32> slices_encoded{0};
   std::atomic<PictureState> state{PictureState::Idle};
 
   bool is_idr() const { return flags & kPicIdr; }

@@ -48,36 +48,17 @@ struct FrameInfo {
   i32 frame_counter = 0;   // display-order number of the session
   i32 decision = -1;       // CodingDecision, which is the picture type 0 I, 1 P, 2 B
   i32 level = 0;           // pyramid level of a B frame
-  i32 sub_picture = 0;
   i32 presentation_time = 0;  // fields
   i32 duration = 0;           // fields
   i32 pic_struct = 0;
 };
 
-// Look-ahead results of one frame, one record a ring slot. prepare_frame_context copies what coding needs.
+// What the input queue finds out about a frame beside its picture; final when the frame leaves the queue.
 struct FieldAnalysisRecord {
-  const void* user_info = nullptr;  // the frame's copy of the FrameUserInfo block
-  i32 user_info_size = 0;
-  i32 decision = -1;
-  i32 level = 0;
-  i32 frame_counter = 0;
-  i32 coding_sequence = 0;
-  i32 duration = 0;
-  i32 first_presentation_time = 0;
-  i32 decode_time = 0;
-  i32 field_index = 0;
-  i32 presentation_time = 0;
-  i32 key_count = 0;
-  i32 complexity = 0;
-  FieldAnalysisRecord* next = nullptr;  // of the next ring slot
-  i32 reference = 0;
-  i32 output_delay = 0, removal_delay = 0, initial_delay = 0;
-  i32 intra_mb_count = 0, inter_mb_count = 0, static_mb_count = 0;
-  i32 kind = 0;  // FrameKind
-  i32 near_key_point = 0;
-  i32 pic_struct = 0;
-  i32 group_end = 0;
-  i32 idr = 0;
+  i32 kind = 0;            // FrameKind
+  i32 near_key_point = 0;  // the host has one close to this frame
+  i32 decode_time = 0;     // fields
+  i32 output_delay = 0;    // fields from decoding to display
 };
 
 // Origins of the three planes of a picture, Y, Cb, Cr, in the sample width of the instance.
@@ -93,7 +74,6 @@ struct SourcePicture {
   const PlaneGeometry* luma = nullptr;
   const PlaneGeometry* chroma = nullptr;
   i32 field_pair = 0;  // coded as two fields
-  i32 frame_counter = 0;
 
   // Look-ahead.
   i32 complexity = 0, intra_cost = 0;
@@ -102,7 +82,6 @@ struct SourcePicture {
   i32 intra_mb_count = 0, inter_mb_count = 0, static_mb_count = 0;
   i32 saved_intra_mb_count = 0, saved_inter_mb_count = 0;
   i32 luma_mean = -1, luma_deviation = 0;  // mean below 0: not measured
-  i32 chroma_mean[2] = {-1, -1}, chroma_deviation[2] = {};
 
   // Masking.
   i64* activity = nullptr;        // one value a macroblock, row by row
@@ -111,6 +90,7 @@ struct SourcePicture {
   i32 grain_estimate = 0;         // percent
 
   i32 end_of_sequence = 0;        // the last picture before a new IDR
+  i32 end_before = 0;             // the last one had left already: this IDR picture's unit begins with the mark
 };
 
 // Time code and ancillary packets of one frame, kept until its SEI messages are written.
@@ -140,13 +120,13 @@ struct PrecodedUnit {
 struct SourceFrameData {
   FrameInfo info;
   SourcePicture picture;
-  FieldAnalysisRecord* analysis = nullptr;  // of the frame's ring slot
+  FieldAnalysisRecord* analysis = nullptr;
   FrameUserData user_data;
   PrecodedUnit precoded;
   u8 user_info[1000] = {};  // copy of the host's FrameUserInfo block
   i32 user_info_size = 0;
-  i32 group_end = 0;        // GetAuxValue
-  i32 time_base = 0;        // GetTimeBase: the host's field offset
+  i32 group_end = 0;        // a B frame made an anchor, because its group ends with it
+  i32 time_base = 0;        // the host's field offset
   void* preview[2] = {};    // host frames for the source and the reconstructed picture
 };
 

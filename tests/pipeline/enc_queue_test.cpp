@@ -33,8 +33,8 @@ struct FakeSource : FrameSource {
     return frame;
   }
   void ReturnFrame(SourceFrameData* frame) override { returned.push_back(frame); }
+  i32 LookaheadDepth() const override { return depth; }
   int PendingCount() override { return static_cast<int>(frames.size() - next); }
-  bool Exhausted() override { return next == frames.size(); }
 };
 
 class EncQueue : public ::testing::Test {
@@ -88,7 +88,6 @@ TEST_F(EncQueue, NumbersFramesAndBufferingPeriods) {
   EXPECT_EQ(next(), (Prepared{kPictureI, idr, 0, 0, 1, 8, 2}));
   EXPECT_EQ(next(), (Prepared{kPictureP, reference, 2, 1, 1, 2, 1}));
   EXPECT_EQ(next().type, -1);
-  EXPECT_TRUE(queue.Exhausted());
   EXPECT_EQ(source.returned.size(), source.frames.size());
 }
 

@@ -69,12 +69,11 @@ void InputRun::Note(const SourceFrameData& frame, const std::vector<LookaheadEnt
   details += type;
   for (const i64 value :
        {i64{i.number}, i64{i.frame_counter}, i64{i.level}, i64{i.presentation_time}, i64{r.decode_time},
-        i64{r.kind}, i64{r.output_delay}, i64{r.complexity}, i64{p.intra_cost}, i64{r.static_mb_count},
-        p.mean_activity, i64{p.grain_estimate}, i64{r.group_end}})
+        i64{r.kind}, i64{r.output_delay}, i64{p.complexity}, i64{p.intra_cost}, i64{p.static_mb_count},
+        p.mean_activity, i64{p.grain_estimate}, i64{frame.group_end}})
     details += " " + std::to_string(value);
   for (const LookaheadEntry& e : following)
-    details += " /" + std::to_string(e.type) + " " + std::to_string(e.frame_counter) + " " +
-               std::to_string(e.complexity);
+    details += " /" + std::to_string(e.type) + " " + std::to_string(e.complexity);
   details += "\n";
 }
 

@@ -79,7 +79,7 @@ TEST(InputQueue, SurvivesAnyHost) {
     InputRun run;
     use_everything(run.coding.settings);
     run.coding.settings.BFramesCount = below(8);
-    run.threads = 1 + below(4);
+    run.threads = 1 + below(16);
     const int in_flight = 1 + below(4), encoder_pause = below(2) * 300, host_pause = below(2) * 300;
     run.Init(in_flight);
     std::atomic<int> coded = 0;
@@ -112,21 +112,34 @@ TEST(InputQueue, SurvivesAnyHost) {
   }
 }
 
-// A host without threads of its own to spare gets each frame back before put-frame returns.
+// A host without threads of its own to spare gets each frame back before put-frame returns; the scene-change
+// test holds one back.
 TEST(InputQueue, WaitsForSynchronousHosts) {
-  InputRun run;
-  run.coding.settings.DetachThreads = 0;
-  run.Init();
-  std::atomic<int> coded = 0;
-  run.StartEncoder(1, [&](SourceFrameData&) {
-    sleep_us(500);
-    ++coded;
-  });
-  for (int i = 0; i < 5; ++i) {
-    run.Put(i);
-    EXPECT_EQ(i + 1, coded);
+  for (const int held : {0, 1}) {
+    InputRun run;
+    EncSettings& s = run.coding.settings;
+    s.DetachThreads = 0;
+    s.EnableSCD = held;
+    s.BFramesReference = 1;
+    s.MaxIntraPeriod = 4;
+    s.WriteEOS = 2;
+    run.Init();
+    EXPECT_EQ(0, run.queue.LookaheadDepth());
+    std::atomic<int> coded = 0;
+    std::vector<i32> marked;
+    run.StartEncoder(1, [&](SourceFrameData& f) {
+      if (f.picture.end_before) marked.push_back(f.info.frame_counter);
+      sleep_us(500);
+      ++coded;
+    });
+    for (int i = 0; i < 10; ++i) {
+      run.Put(i);
+      EXPECT_EQ(i + 1 - held, coded);
+    }
+    run.queue.Drain();
+    run.StopEncoder();
+    EXPECT_EQ((std::vector<i32>{4, 8}), marked);
   }
-  run.StopEncoder();
 }
 
 }  // namespace

@@ -98,7 +98,7 @@ class ListSource : public FrameSource {
   }
   void ReturnFrame(SourceFrameData*) override { ++returned; }
   int PendingCount() override { return static_cast<int>(frames_.size() - next_); }
-  bool Exhausted() override { return next_ == frames_.size(); }
+  i32 LookaheadDepth() const override { return 0; }
 
   size_t returned = 0;
 

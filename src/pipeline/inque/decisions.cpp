@@ -70,7 +70,7 @@ CodingDecision key_decision(src_frame_c& f, GroupCounters& group, const SourceQu
 
 void set_decision(src_frame_c& f, CodingDecision decision, bool idr) {
   f.info.decision = static_cast<i32>(decision);
-  f.info.idr = f.record.idr = idr;
+  f.info.idr = idr;
   if (idr) f.info.number = 0;
   if (decision != CodingDecision::Key) return;
   SourcePicture& p = f.picture;

@@ -88,7 +88,7 @@ i32 src_queue_c::PicStructForFrame(i32 host_pic_struct) const {
 }
 
 void src_queue_c::Fill(src_frame_c& f, const FrameDescriptor& d) {
-  f.info.frame_counter = f.picture.frame_counter = frame_counter_;
+  f.info.frame_counter = frame_counter_;
   f.info.pic_struct = PicStructForFrame(d.pic_struct);
   f.info.duration = kDuration[f.info.pic_struct];
   f.info.presentation_time = presentation_clock_;
@@ -201,7 +201,10 @@ void src_queue_c::CloseGroup(bool end_of_stream) {
 void src_queue_c::BeginSequence(src_frame_c& idr) {
   if (config_.mark_end_of_sequence) {
     std::lock_guard lock(mutex_);
-    if (queued_ > 0) ring_[(read_ + queued_ - 1) % ring_.size()]->picture.end_of_sequence = 1;
+    if (queued_ > 0)
+      ring_[(read_ + queued_ - 1) % ring_.size()]->picture.end_of_sequence = 1;
+    else if (taken_ > 0)  // a synchronous host, or a flush
+      idr.picture.end_before = 1;
   }
   idr.user_data.key_list = pending_user_data_;
   pending_user_data_ = nullptr;
@@ -259,34 +262,11 @@ void src_queue_c::AnalyseHeldFrame(src_frame_c& f, bool future) {
   }
 }
 
-// Fills the frame's record, in coding order.
+// To be called in coding order.
 void src_queue_c::SetTiming(src_frame_c& f) {
-  FieldAnalysisRecord& r = f.record;
-  r.decode_time = decode_clock_;
-  r.initial_delay = pulldown_delay_;
-  r.removal_delay = decode_clock_ - idr_decode_time_;
-  r.output_delay = f.info.presentation_time - decode_clock_ + pulldown_delay_;
-  if (r.output_delay < 0) {
-    r.removal_delay += r.output_delay;
-    r.output_delay = 0;
-  }
-  if (f.info.idr) idr_decode_time_ = decode_clock_;
+  f.record.decode_time = decode_clock_;
+  f.record.output_delay = std::max(f.info.presentation_time - decode_clock_ + pulldown_delay_, 0);
   decode_clock_ += f.info.duration;
-
-  r.user_info = f.user_info;
-  r.user_info_size = f.user_info_size;
-  r.decision = f.info.decision;
-  r.level = f.info.level;
-  r.frame_counter = f.info.frame_counter;
-  r.duration = f.info.duration;
-  r.presentation_time = f.info.presentation_time;
-  r.complexity = f.picture.complexity;
-  r.reference = f.info.idr || f.info.frame_counter == 0;
-  r.intra_mb_count = f.picture.intra_mb_count;
-  r.inter_mb_count = f.picture.inter_mb_count;
-  r.static_mb_count = f.picture.static_mb_count;
-  r.pic_struct = f.info.pic_struct;
-  r.group_end = f.group_end;
 }
 
 }  // namespace h264

@@ -10,6 +10,11 @@ i32 frames_in(i32 seconds, const EncSettings& s) {
   return static_cast<i32>(i64{seconds} * s.TimeScale / std::max(s.NumUnitsInTick, 1));
 }
 
+// A frame that waits for later ones can't hold up the host that brings them.
+bool is_synchronous(const EncSettings& s, i32 pictures_in_flight) {
+  return !s.DetachThreads && s.BFramesCount == 0 && pictures_in_flight <= 1;
+}
+
 void fill_pictures(SourceQueueConfig& c, const CodingContext& coding) {
   const EncSettings& s = *coding.settings;
   c.luma = *coding.luma;
@@ -41,14 +46,20 @@ void fill_groups(SourceQueueConfig& c, const EncSettings& s) {
   c.scene_detection = s.EnableSCD;
   c.mark_end_of_sequence = s.WriteEOS == 2;
   c.b_frames = s.BFramesCount;
-  c.b_reference = s.BFramesReference && !s.PyramidCoding;
-  c.b_pyramid = s.BFramesReference && s.PyramidCoding;
+  const bool references = s.BFramesReference && s.BFramesCount > 0;
+  c.b_reference = references && !s.PyramidCoding;
+  c.b_pyramid = references && s.PyramidCoding;
   c.adaptive_b = s.AdaptiveB;
   c.leading_pictures = s.LeadingBFrames;
   c.weighted_pred_mode = (s.WeightedBiPred ? 2 : 0) + (s.WeightedPred ? 1 : 0);
 }
 
 }  // namespace
+
+i32 lookahead_depth(const EncSettings& s, i32 pictures_in_flight) {
+  if (is_synchronous(s, pictures_in_flight)) return 0;
+  return std::max(s.BFramesCount + 1 + (s.EnableSCD ? 1 : 0), frames_in(s.EncodingBuffering, s));
+}
 
 SourceQueueConfig fill_queue_config(const CodingContext& coding, i32 pictures_in_flight,
                                     const u16* analysis_weights) {
@@ -57,12 +68,10 @@ SourceQueueConfig fill_queue_config(const CodingContext& coding, i32 pictures_in
   fill_pictures(c, coding);
   fill_groups(c, s);
 
-  const i32 reordering = s.BFramesCount ? s.BFramesCount + 1 : s.DetachThreads ? 1 : 0;
-  c.lookahead_depth = std::max((s.EnableSCD ? 1 : 0) + reordering, frames_in(s.EncodingBuffering, s));
+  c.lookahead_depth = lookahead_depth(s, pictures_in_flight);
   c.buffering_frames = std::max(c.lookahead_depth, frames_in(s.Buffering, s));
   c.pictures_in_flight = pictures_in_flight;
-  // A frame that waits for later ones can't hold up the host that brings them.
-  c.synchronous = !s.DetachThreads && s.BFramesCount == 0 && pictures_in_flight <= 1;
+  c.synchronous = is_synchronous(s, pictures_in_flight);
   c.num_threads = s.NumThreads;
 
   c.pulldown_mode = s.PulldownMode;

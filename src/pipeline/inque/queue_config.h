@@ -39,7 +39,7 @@ struct SourceQueueConfig {
 
   // Sizes; all count frames.
   i32 buffering_frames = 0;
-  i32 lookahead_depth = 0;  // must be queued behind a frame before it is handed out
+  i32 lookahead_depth = 0;  // must be queued behind a frame before it is handed out; 0 when synchronous
   i32 pictures_in_flight = 1;
   bool synchronous = false;  // put-frame returns when the frame is coded
   i32 num_threads = 1;
@@ -69,6 +69,9 @@ struct SourceQueueConfig {
       return *kernels16;
   }
 };
+
+// Frames that the encoding side knows behind each picture.
+i32 lookahead_depth(const EncSettings& settings, i32 pictures_in_flight);
 
 // analysis_weights: 64 weights, row 0 of the intra luma multipliers for 8x8 blocks.
 SourceQueueConfig fill_queue_config(const CodingContext& coding, i32 pictures_in_flight,

@@ -13,14 +13,11 @@ LookaheadEntry lookahead_entry(const src_frame_c& f) {
   LookaheadEntry e;
   e.type = f.info.decision == kPictureB && f.info.reference ? i32{kPictureRefB} : f.info.decision;
   e.complexity = f.picture.complexity;
-  e.level = f.info.level;
   e.kind = f.record.kind;
   e.duration = f.info.duration;
   e.intra_mb_count = f.picture.intra_mb_count;
   e.inter_mb_count = f.picture.inter_mb_count;
   e.static_mb_count = f.picture.static_mb_count;
-  e.frame_counter = f.info.frame_counter;
-  e.group_end = f.group_end;
   return e;
 }
 
@@ -85,7 +82,6 @@ int src_queue_c::StartSession() {
   references_.Init(config_, pool_);
   ResetCounters();
   frame_counter_ = config_.leading_pictures ? -config_.b_frames : 0;
-  idr_decode_time_ = 0;
   pulldown_delay_ = PulldownDelay();
   {
     std::lock_guard lock(mutex_);
@@ -169,15 +165,15 @@ void src_queue_c::Publish(src_frame_c* const* frames, size_t count) {
 SourceFrameData* src_queue_c::GetFrame(std::vector<LookaheadEntry>& following) {
   following.clear();
   std::unique_lock lock(mutex_);
-  const size_t needed = config_.synchronous ? 1 : config_.lookahead_depth + 1;
-  filled_.wait(lock, [&] { return aborted_ || draining_ || queued_ >= needed; });
+  const size_t depth = config_.lookahead_depth;
+  filled_.wait(lock, [&] { return aborted_ || draining_ || queued_ > depth; });
   if (aborted_ || queued_ == 0) return nullptr;
 
   src_frame_c* frame = ring_[read_];
   read_ = (read_ + 1) % ring_.size();
   --queued_;
   ++taken_;
-  const size_t count = std::min<size_t>(queued_, config_.lookahead_depth);
+  const size_t count = std::min(queued_, depth);
   for (size_t i = 0; i < count; ++i) following.push_back(lookahead_entry(*ring_[(read_ + i) % ring_.size()]));
   return frame;
 }
@@ -194,11 +190,6 @@ void src_queue_c::ReturnFrame(SourceFrameData* frame) {
 int src_queue_c::PendingCount() {
   std::lock_guard lock(mutex_);
   return aborted_ ? 0 : accepted_ - taken_;
-}
-
-bool src_queue_c::Exhausted() {
-  std::lock_guard lock(mutex_);
-  return aborted_ || (draining_ && queued_ == 0);
 }
 
 }  // namespace h264

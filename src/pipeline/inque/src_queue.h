@@ -38,9 +38,9 @@ class src_queue_c final : public FrameSource {
 
   // For the encoding thread.
   SourceFrameData* GetFrame(std::vector<LookaheadEntry>& following) override;
+  i32 LookaheadDepth() const override { return config_.lookahead_depth; }
   void ReturnFrame(SourceFrameData* frame) override;
   int PendingCount() override;
-  bool Exhausted() override;
 
  private:
   int StartSession();
@@ -81,9 +81,8 @@ class src_queue_c final : public FrameSource {
   src_frame_c* previous_ = nullptr;  // the one queued last, for the same test
   GroupCounters counters_;
   i32 frame_counter_ = 0;
-  i32 presentation_clock_ = 0;  // fields, as the three below: when the next input frame is shown
+  i32 presentation_clock_ = 0;  // fields, as the two below: when the next input frame is shown
   i32 decode_clock_ = 0;        // when the next frame in coding order is decoded
-  i32 idr_decode_time_ = 0;
   i32 pulldown_delay_ = 0;
   i32 last_time_base_ = 0;                       // of the frame put last
   UserDataRecord* pending_user_data_ = nullptr;  // for the next IDR picture
