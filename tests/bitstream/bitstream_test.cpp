@@ -125,6 +125,7 @@ TEST(Nal, SmallUnitsAndPadding) {
   EXPECT_EQ(sei_payload_capacity(506), 497);
   EXPECT_EQ(sei_payload_capacity(512), 503);
   EXPECT_EQ(sei_nal_size(3, Bytes{0, 0, 1}.data()), 12);
+  EXPECT_EQ(sei_nal_size(255, Bytes(255, 7).data()), 264);  // payloadSize FF 00
 }
 
 TEST(ByteTools, BoundedReading) {

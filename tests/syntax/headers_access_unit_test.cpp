@@ -4,6 +4,7 @@
 #include <cstring>
 #include <deque>
 #include <functional>
+#include <random>
 
 #include "h264outvideo/h264outvideo.h"
 #include "referee/stream_reader.h"
@@ -426,6 +427,21 @@ TEST(UserDataAreas, RecordsKeepToTheirArea) {
           const referee::NalUnit& last = au.units[au.units.size() - 2];
           EXPECT_EQ((last.offset + last.size + (separate ? last.zeros_behind : 0)) % 512, 0u);
         }
+}
+
+TEST(UserDataAreas, RandomRecordsKeepToTheirArea) {
+  constexpr size_t kArea = 9216, kHeaders = 512;
+  std::mt19937 random(1);
+  for (int round = 0; round < 400; ++round) {
+    SCOPED_TRACE(round);
+    HeaderStream s(round % 2 ? 33 : 87, [&](EncSettings& s) { s.WriteSingleSEI = round / 2 % 2; });
+    for (int i = random() % 6; i >= 0; --i) {
+      Bytes record(random() % 2 ? 16 + random() % 4000 : 255 * (1 + random() % 30));
+      for (u8& byte : record) byte = random() % 3 ? 0 : random() % 5;  // many emulation prevention bytes
+      s.Add(2, record);
+    }
+    ASSERT_EQ(s.CodeOne(kPictureI, kIdrFrame).units.back().offset, kHeaders + kArea);
+  }
 }
 
 TEST(UserDataAreas, LastUnitEndsWithASector) {

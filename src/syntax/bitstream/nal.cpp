@@ -48,8 +48,8 @@ void write_nal_unit(BitWriter& rbsp, BitWriter& out, const NalUnitHeader& header
   out.advance(to - start);
 }
 
-i32 count_emulation_bytes(i32 size, const u8* bytes) {
-  i32 count = 0, zeros = 0;
+i32 count_emulation_bytes(i32 size, const u8* bytes, i32 zeros) {
+  i32 count = 0;
   for (i32 i = 0; bytes && i < size; ++i) {
     if (zeros == 2 && bytes[i] <= 3) ++count, zeros = 0;
     zeros = bytes[i] ? 0 : zeros + 1;
@@ -109,8 +109,10 @@ void write_zero_bytes(BitWriter& w, i32 count, bool escaped) {
 
 i32 sei_payload_capacity(i32 nal_size) { return (nal_size - 7) * 255 / 256; }
 
-i32 sei_nal_size(i32 payload_size, const u8* payload) {
-  return (payload_size + 254) / 255 + payload_size + count_emulation_bytes(payload_size, payload) + 7;
+i32 sei_nal_size(i32 payload_size, const u8* payload, i32 blank) {
+  // Start code, header byte, payloadType and stop bit; payloadSize, whose last byte may be 0; the payload.
+  const i32 carried = payload_size + blank;
+  return 7 + carried / 255 + 1 + carried + count_emulation_bytes(payload_size, payload, carried % 255 == 0);
 }
 
 }  // namespace h264

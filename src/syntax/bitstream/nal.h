@@ -30,8 +30,8 @@ struct NalUnitHeader {
 // Appends the bytes of `rbsp`, framed. The failure of one writer passes to the other.
 void write_nal_unit(BitWriter& rbsp, BitWriter& out, const NalUnitHeader& header);
 
-// How many emulation prevention bytes write_nal_unit would insert.
-i32 count_emulation_bytes(i32 size, const u8* bytes);
+// How many emulation prevention bytes write_nal_unit would insert, `zeros` zero bytes going ahead.
+i32 count_emulation_bytes(i32 size, const u8* bytes, i32 zeros = 0);
 
 // Units composed in the scratch writer, which they reset.
 void write_aud_nal(BitWriter& scratch, BitWriter& out, i32 picture_type, i32 start_code);
@@ -51,8 +51,9 @@ void pad_au_with_zero_words(BitWriter& w, i32 minimum, i32 unit);
 // `count` bytes: zeros, or the pattern 00 00 03 cut at the end.
 void write_zero_bytes(BitWriter& w, i32 count, bool escaped);
 
-// The largest SEI payload for a unit of `nal_size` bytes, and the size of the unit that carries a payload.
+// The largest SEI payload for a unit of `nal_size` bytes, start code included.
 i32 sei_payload_capacity(i32 nal_size);
-i32 sei_nal_size(i32 payload_size, const u8* payload);
+// The size of the unit that carries one payload and behind it `blank` bytes 0xFF.
+i32 sei_nal_size(i32 payload_size, const u8* payload, i32 blank = 0);
 
 }  // namespace h264

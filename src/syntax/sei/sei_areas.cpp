@@ -14,8 +14,7 @@ namespace {
 constexpr i32 kUuidSize = 16;
 constexpr u8 kAreaUuid[kUuidSize] = {0xf7, 0x49, 0x3e, 0xb3, 0xd4, 0x00, 0x47, 0x96,
                                      0x86, 0x86, 0xc9, 0x70, 0x7b, 0x64, 0x37, 0x2a};
-constexpr i32 kSector = 512;    // units of some formats end on a multiple of this
-constexpr i32 kFrameBytes = 6;  // start code, header byte and stop bit of a unit
+constexpr i32 kSector = 512;  // units of some formats end on a multiple of this
 
 u8 bcd(u32 value) { return static_cast<u8>(value / 10 << 4 | value % 10); }
 
@@ -77,22 +76,17 @@ void write_cut_record(SeiUnits& units, const UserDataRecord& r, i32 size, i32 bl
   });
 }
 
-// payloadType, payloadSize and payload in the stream, emulation prevention included.
-i32 message_bytes(i32 payload_size, const u8* payload) {
-  return 1 + payload_size / 255 + 1 + payload_size + count_emulation_bytes(payload_size, payload);
-}
-
-// How much of a record a message of `room` bytes carries.
+// How much of a record a unit of `room` bytes carries.
 i32 fitting_size(const UserDataRecord& r, i32 room) {
-  i32 size = r.size;
-  for (i32 excess; (excess = message_bytes(size, r.data) - room) > 0;) size -= (excess + 1) / 2;
+  i32 size = static_cast<i32>(std::min<u32>(r.size, std::max(room, 0)));
+  for (i32 excess; (excess = sei_nal_size(size, r.data) - room) > 0;) size -= (excess + 1) / 2;
   return size;
 }
 
-// How many blank bytes behind a payload make its message `missing` bytes longer: payloadSize grows too.
-i32 blank_bytes(i32 payload_size, i32 missing) {
-  i32 count = missing;
-  while (count > 0 && count + (payload_size + count) / 255 - payload_size / 255 > missing) --count;
+// How many blank bytes behind `size` bytes of a record fill a unit of `room` bytes.
+i32 filling_bytes(const UserDataRecord& r, i32 size, i32 room) {
+  i32 count = room - sei_nal_size(size, r.data);
+  while (count > 0 && sei_nal_size(size, r.data, count) > room) --count;  // payloadSize grows too
   return count;
 }
 
@@ -100,10 +94,10 @@ void write_separate_units(SeiUnits& units, i32 start, i32 capacity, bool in_sect
                           const UserDataRecord* list) {
   i32 left = capacity;
   for (const UserDataRecord* r = next_usable(list); r && left > 0; r = next_usable(r->next)) {
-    const i32 whole = kFrameBytes + message_bytes(r->size, r->data);
-    const i32 unit = std::min(in_sectors ? round_up(whole, kSector) : whole, left);
-    const i32 size = fitting_size(*r, unit - kFrameBytes);
+    const i32 size = fitting_size(*r, left);
     if (size < kUuidSize) return;
+    const i32 whole = sei_nal_size(size, r->data);
+    const i32 unit = in_sectors ? std::min(round_up(whole, kSector), left) : whole;
     write_cut_record(units, *r, size, 0);
     pad_nal_to_size(units.out(), start + capacity - left, unit);
     left -= unit;
@@ -111,17 +105,21 @@ void write_separate_units(SeiUnits& units, i32 start, i32 capacity, bool in_sect
 }
 
 void write_common_unit(SeiUnits& units, i32 capacity, bool in_sectors, const UserDataRecord* list) {
-  i32 used = kFrameBytes;
+  constexpr i32 kFrameBytes = 6;  // start code, header byte and stop bit, once for all messages
+  i32 used = 0;                   // by the messages before
   const UserDataRecord* next;
   for (const UserDataRecord* r = next_usable(list); r; r = next) {
     next = next_usable(r->next);
     const i32 size = fitting_size(*r, capacity - used);
     if (size < kUuidSize) break;
-    used += message_bytes(size, r->data);
-    const bool cut = size < static_cast<i32>(r->size);
-    const i32 end = cut ? capacity : in_sectors && !next ? std::min(round_up(used, kSector), capacity) : used;
-    write_cut_record(units, *r, size, blank_bytes(size, end - used));
+    const bool cut = size < static_cast<i64>(r->size);
+    const i32 end = used + sei_nal_size(size, r->data);
+    const i32 wanted = cut                   ? capacity
+                       : in_sectors && !next ? std::min(round_up(end, kSector), capacity)
+                                             : end;
+    write_cut_record(units, *r, size, filling_bytes(*r, size, wanted - used));
     if (cut) break;
+    used = end - kFrameBytes;
   }
   units.Close();
 }
