@@ -117,10 +117,12 @@ void EncodingSession::WriteSlices(Flight& f) {
   const i64 minimum = header_bits / 8 +
                       (c.pps->entropy_coding_mode_flag && !budget ? bytes_for_bins(bins, raw_bits) : 0) +
                       (c.settings.AnnexB ? 4 * slot.slice_count : 0);
+  const i64 unpadded_bits = out.bits_written();
   pad_au_with_zero_words(out, static_cast<i32>(std::max<i64>(minimum, 0)),
                          pads_to_words(c.settings.VideoType) ? 4 : 1);
   if (budget) {
-    writing_->SetBudgetPadBytes((writing_->GetTargetBits(0) - c.slice_bits) / 8);
+    const i64 padding_bits = out.bits_written() - unpadded_bits;  // counts: every unit has the same size
+    writing_->SetBudgetPadBytes((writing_->GetTargetBits(0) - c.slice_bits - padding_bits) / 8);
     if (!writing_->IsVbr())
       write_zero_bytes(out, writing_->GetBudgetPadBytes(), c.pps->entropy_coding_mode_flag);
   }
