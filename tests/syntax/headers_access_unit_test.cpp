@@ -11,6 +11,7 @@
 #include "settings/derive.h"
 #include "syntax/headers/composer.h"
 #include "syntax/headers/slice_header.h"
+#include "syntax/sei/payloads.h"
 #include "syntax/sei/timecode.h"
 
 namespace h264 {
@@ -275,6 +276,20 @@ TEST(SeiMessages, HoldWhatWasAsked) {
   EXPECT_EQ(l.max_pic_average_light_level, 400);
 }
 
+// payloadType and payloadSize go on in further bytes from 255 on.
+TEST(SeiMessages, LongNumbers) {
+  BitWriter scratch, payload, out;
+  SeiUnits units(scratch, payload, out, 0, false);
+  units.Write(kSeiFiller, [](BitWriter& w) { write_sei_filler(w, 600); });
+  units.Write(300, [](BitWriter& w) { write_sei_filler(w, 255); });
+  units.Close();
+  const u8* bytes = out.bytes();
+  const Bytes start(bytes, bytes + 6), middle(bytes + 605, bytes + 610);
+  EXPECT_EQ(start, (Bytes{6, 3, 255, 255, 90, 255}));
+  EXPECT_EQ(middle, (Bytes{255, 45, 255, 0, 255}));
+  EXPECT_EQ(out.bytes_written(), 605u + 4 + 255 + 1);
+}
+
 TEST(SeiMessages, PictureTiming) {
   HeaderStream s(0, [](EncSettings& s) {
     s.TimeScale = 30000, s.NumUnitsInTick = 1001;
@@ -422,7 +437,9 @@ TEST(UserDataAreas, RecordsKeepToTheirArea) {
             const size_t whole = std::min(size, m.payload.size());
             EXPECT_TRUE(std::equal(m.payload.begin(), m.payload.begin() + whole, record.begin()));
           }
-          if (size <= 2000) EXPECT_EQ(au.sei.size(), 2u);
+          if (size <= 2000) {
+            EXPECT_EQ(au.sei.size(), 2u);
+          }
           if (video_type != 33 || size > 1000) continue;
           const referee::NalUnit& last = au.units[au.units.size() - 2];
           EXPECT_EQ((last.offset + last.size + (separate ? last.zeros_behind : 0)) % 512, 0u);

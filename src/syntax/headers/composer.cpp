@@ -3,17 +3,16 @@
 #include "settings/video_types.h"
 #include "syntax/bitstream/nal.h"
 #include "syntax/headers/parameter_sets.h"
-#include "syntax/sei/stream_kind.h"
 
 namespace h264 {
 namespace {
 
 // The headers of some formats fill blocks of fixed size: the parameter sets one each, or all of them one.
-constexpr i32 parameter_set_block(u32 kind) {
-  return kind & (kP2Intra | kXavcIntraCbg | kXavc4kIntraVbr) ? 256 : 0;
+constexpr i32 parameter_set_block(u32 traits) {
+  return traits & (kP2Intra | kXavcIntraCbg | kXavc4kIntraVbr) ? 256 : 0;
 }
-constexpr i32 header_block(u32 kind) {
-  return kind & kLongG ? 2048 : kind & (kRp2027Intra | kAvcIntra422) ? 512 : 0;
+constexpr i32 header_block(u32 traits) {
+  return traits & kLongP2 ? 2048 : traits & (kRp2027Intra | kAvcIntra422) ? 512 : 0;
 }
 
 enum class Repeat { FirstPicture, IdrPictures, IPictures, Always };
@@ -38,22 +37,20 @@ bool is_due(Repeat repeat, const EncFrameContext& c) {
 int CComposer::Init(const CodingContext& coding, const PpsList& pps, CExtAllacator allocator) {
   coding_ = &coding;
   pps_ = &pps;
-  stream_kind_ = stream_kind(coding.settings->VideoType);
+  traits_ = traits_of(coding.settings->VideoType);
   return sei_.Init(coding, allocator);
 }
 
 bool CComposer::SpsDue(const EncFrameContext& c) const {
   const EncSettings& s = *coding_->settings;
   if (!c.opens_frame()) return false;
-  if (video_type_is(s.VideoType, kIntraFormat))
-    return is_due(s.WriteSPS ? Repeat::IdrPictures : Repeat::FirstPicture, c);
+  if (is(kIntraFormat)) return is_due(s.WriteSPS ? Repeat::IdrPictures : Repeat::FirstPicture, c);
   return is_due(s.WriteSPS ? Repeat::IPictures : Repeat::IdrPictures, c);
 }
 
 bool CComposer::PpsDue(const EncFrameContext& c) const {
   const EncSettings& s = *coding_->settings;
-  if (video_type_is(s.VideoType, kIntraFormat))
-    return is_due(s.WritePPS ? Repeat::IdrPictures : Repeat::FirstPicture, c);
+  if (is(kIntraFormat)) return is_due(s.WritePPS ? Repeat::IdrPictures : Repeat::FirstPicture, c);
   return is_due(s.WritePPS == 0   ? Repeat::IdrPictures
                 : s.WritePPS == 1 ? Repeat::IPictures
                                   : Repeat::Always,
@@ -66,7 +63,7 @@ void CComposer::WriteSpsUnits(PictureEncodeSlot& slot) {
   write_sps_nal(*slot.header_writer, out, *coding_->sps, s.AnnexB);
   write_sps_extension_nal(*slot.header_writer, out, *coding_->aux, s.AnnexB);
   slot.context->sps_written = 1;
-  pad_nal_to_size(out, 0, parameter_set_block(stream_kind_));
+  pad_nal_to_size(out, 0, parameter_set_block(traits_));
 }
 
 void CComposer::WritePpsUnits(PictureEncodeSlot& slot) {
@@ -75,8 +72,8 @@ void CComposer::WritePpsUnits(PictureEncodeSlot& slot) {
   slot.context->pps_written = 1;
   slot.context->pps_offset = static_cast<i32>(out.bytes_written());
   for (const PpsRecord& pps : *pps_) write_pps_nal(*slot.header_writer, out, *coding_->sps, pps, s.AnnexB);
-  pad_nal_to_size(out, slot.context->pps_offset, parameter_set_block(stream_kind_));
-  pad_nal_to_size(out, 0, header_block(stream_kind_));
+  pad_nal_to_size(out, slot.context->pps_offset, parameter_set_block(traits_));
+  pad_nal_to_size(out, 0, header_block(traits_));
 }
 
 void CComposer::WriteAuHeaders(PictureEncodeSlot& slot) {

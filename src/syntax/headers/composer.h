@@ -22,7 +22,7 @@ class CComposer {
   void CommitDelivery(const EncFrameContext& context);
 
  private:
-  bool is(u32 kinds) const { return stream_kind_ & kinds; }
+  bool is(u32 traits) const { return traits_ & traits; }
   bool SpsDue(const EncFrameContext& c) const;
   bool PpsDue(const EncFrameContext& c) const;
   void WriteSpsUnits(PictureEncodeSlot& slot);
@@ -30,7 +30,7 @@ class CComposer {
 
   const CodingContext* coding_ = nullptr;
   const PpsList* pps_ = nullptr;
-  u32 stream_kind_ = 0;
+  u32 traits_ = 0;
   SeiComposer sei_;
 };
 

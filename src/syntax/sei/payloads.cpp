@@ -77,6 +77,10 @@ void write_sei_pan_scan_rect(BitWriter& w, u32 id, i32 inset) {
   write_ue(w, 0);  // pan_scan_rect_repetition_period
 }
 
+void write_sei_filler(BitWriter& w, i32 size) {
+  while (size-- > 0) w.put(0xff, 8);
+}
+
 void write_sei_recovery_point(BitWriter& w) {
   write_ue(w, 0);  // recovery_frame_cnt
   w.put(0, 4);     // exact_match_flag, broken_link_flag, changing_slice_group_idc

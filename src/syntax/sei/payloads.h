@@ -12,6 +12,7 @@ enum SeiPayloadType : i32 {
   kSeiBufferingPeriod = 0,
   kSeiPicTiming = 1,
   kSeiPanScanRect = 2,
+  kSeiFiller = 3,
   kSeiUserDataRegistered = 4,
   kSeiUserDataUnregistered = 5,
   kSeiRecoveryPoint = 6,
@@ -32,6 +33,7 @@ void write_sei_buffering_period(BitWriter& w, const SpsValues& sps, i32 delay, i
 void write_sei_pic_timing(BitWriter& w, const VuiValues& vui, const PicTimingValues& timing);
 // One rectangle, `inset` sixteenths of a luma sample in from the left and the right.
 void write_sei_pan_scan_rect(BitWriter& w, u32 id, i32 inset);
+void write_sei_filler(BitWriter& w, i32 size);  // filler_payload(): bytes 0xFF
 void write_sei_recovery_point(BitWriter& w);
 void write_sei_frame_packing(BitWriter& w, i32 arrangement_type);
 void write_sei_mastering_display(BitWriter& w, const EncSettings& settings);

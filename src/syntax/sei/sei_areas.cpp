@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "h264outvideo/h264outvideo.h"
+#include "settings/video_types.h"
 #include "syntax/sei/payloads.h"
-#include "syntax/sei/stream_kind.h"
 #include "syntax/sei/timecode.h"
 
 namespace h264 {
@@ -34,7 +34,7 @@ u8 bit_rate_class(i32 video_type) {
 }
 
 // The time code packet: tag, two time codes of 8 bytes each, and what kind of stream this is.
-void fill_timecode(u8* at, u32 kind, const EncSettings& settings, const EncFrameContext& c) {
+void fill_timecode(u8* at, u32 traits, const EncSettings& settings, const EncFrameContext& c) {
   const FrameTimecodeRecord& given = c.frame->user_data.timecode;
   std::memcpy(at, "UMID", 4);
   if (given.time[0]) {
@@ -51,9 +51,9 @@ void fill_timecode(u8* at, u32 kind, const EncSettings& settings, const EncFrame
   at[12] = 0x14;
   if (given.binary[0]) std::memcpy(at + 12, given.binary, 8);
   at[20] = 0x60;
-  if (kind == kLongG) at[23] = bit_rate_class(settings.VideoType);
+  if (traits & kLongP2) at[23] = bit_rate_class(settings.VideoType);
   at[25] = static_cast<u8>(settings.IntraFormatCode);
-  at[26] = kind == kAvcIntra422 ? 0x11 : 0x10;
+  at[26] = traits & kAvcIntra422 ? 0x11 : 0x10;
 }
 
 void fill_vanc(u8* at, i32 size, const FrameTimecodeRecord& given) {
@@ -72,7 +72,7 @@ const UserDataRecord* next_usable(const UserDataRecord* r) {
 void write_cut_record(SeiUnits& units, const UserDataRecord& r, i32 size, i32 blank) {
   units.Write(kSeiUserDataUnregistered, [&](BitWriter& w) {
     put_bytes(w, r.data, size);
-    if (blank > 0) append_blank(w, blank);
+    write_sei_filler(w, blank);
   });
 }
 
@@ -126,27 +126,20 @@ void write_common_unit(SeiUnits& units, i32 capacity, bool in_sectors, const Use
 
 }  // namespace
 
-SeiAreas sei_areas(u32 kind, i32 luma_height, i32 chroma_format_idc) {
+SeiAreas sei_areas(u32 traits, i32 luma_height, i32 chroma_format_idc) {
   const bool small = luma_height == 720;
   const SeiAreaRecord vanc = small ? SeiAreaRecord{4608, 2900} : SeiAreaRecord{8704, 5780};
   const auto filled = [](i32 capacity) { return SeiAreaRecord{capacity, sei_payload_capacity(capacity)}; };
-  switch (kind) {
-    case kP2Intra:
-      return {filled(506), vanc};
-    case kLongG:
-    case kAvcIntra422:
-      return {filled(512), chroma_format_idc == 1 ? filled(512) : vanc};
-    case kRp2027Intra:
-    case kXavcIntraCbg: {
-      const i32 capacity = small ? 5120 : 9216;
-      return {{capacity, capacity - 6}, {}};
-    }
-    default:
-      return {};
+  if (traits & kP2Intra) return {filled(506), vanc};
+  if (traits & (kLongP2 | kAvcIntra422)) return {filled(512), chroma_format_idc == 1 ? filled(512) : vanc};
+  if (traits & (kRp2027Intra | kXavcIntraCbg)) {
+    const i32 capacity = small ? 5120 : 9216;
+    return {{capacity, capacity - 6}, {}};
   }
+  return {};
 }
 
-void write_timecode_and_vanc(SeiUnits& units, const SeiAreas& areas, u32 kind, const EncSettings& settings,
+void write_timecode_and_vanc(SeiUnits& units, const SeiAreas& areas, u32 traits, const EncSettings& settings,
                              const EncFrameContext& c) {
   const i32 start = static_cast<i32>(units.out().bytes_written());
   const auto write = [&](i32 message_size, auto fill) {
@@ -156,15 +149,16 @@ void write_timecode_and_vanc(SeiUnits& units, const SeiAreas& areas, u32 kind, c
     });
     units.Close();
   };
-  write(areas.first.message_size, [&](u8* at) { fill_timecode(at, kind, settings, c); });
+  write(areas.first.message_size, [&](u8* at) { fill_timecode(at, traits, settings, c); });
   write(areas.second.message_size,
         [&](u8* at) { fill_vanc(at, areas.second.message_size - kUuidSize, c.frame->user_data.timecode); });
   pad_nal_to_size(units.out(), start, areas.first.capacity + areas.second.capacity);
 }
 
-void write_user_data_area(SeiUnits& units, const SeiAreaRecord& area, u32 kind, const UserDataRecord* list) {
+void write_user_data_area(SeiUnits& units, const SeiAreaRecord& area, u32 traits,
+                          const UserDataRecord* list) {
   const i32 start = area_start(static_cast<i32>(units.out().bytes_written()));
-  const bool in_sectors = kind == kRp2027Intra;
+  const bool in_sectors = traits & kRp2027Intra;
   if (units.separate())
     write_separate_units(units, start, area.capacity, in_sectors, list);
   else

@@ -17,15 +17,14 @@ struct SeiAreas {
   SeiAreaRecord first, second;
 };
 
-SeiAreas sei_areas(u32 stream_kind, i32 luma_height, i32 chroma_format_idc);
+SeiAreas sei_areas(u32 traits, i32 luma_height, i32 chroma_format_idc);
 
 // Two units: the picture's time code, and the ancillary packets of its frame.
-void write_timecode_and_vanc(SeiUnits& units, const SeiAreas& areas, u32 stream_kind,
-                             const EncSettings& settings, const EncFrameContext& context);
+void write_timecode_and_vanc(SeiUnits& units, const SeiAreas& areas, u32 traits, const EncSettings& settings,
+                             const EncFrameContext& context);
 
 // All records of the frame, cut where the area ends.
-void write_user_data_area(SeiUnits& units, const SeiAreaRecord& area, u32 stream_kind,
-                          const UserDataRecord* list);
+void write_user_data_area(SeiUnits& units, const SeiAreaRecord& area, u32 traits, const UserDataRecord* list);
 
 // Where an area begins that is entered at byte `position`: an access unit that holds no more than its
 // delimiter counts from its start.

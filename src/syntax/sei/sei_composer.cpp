@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "h264outvideo/h264outvideo.h"
+#include "settings/video_types.h"
 #include "syntax/sei/payloads.h"
-#include "syntax/sei/stream_kind.h"
 
 namespace h264 {
 namespace {
@@ -28,7 +28,7 @@ enum SeiBit : u32 {
 constexpr u32 kAlwaysGranted = kContentLightLevel | kDivXMarker | kEncoderId;
 
 constexpr u32 kRecordsInAreas = kRp2027Intra | kXavcIntraCbg;
-constexpr u32 kTimecodeAndVanc = kP2Intra | kAvcIntra422 | kLongG;
+constexpr u32 kTimecodeAndVanc = kP2Intra | kAvcIntra422 | kLongP2;
 
 constexpr u32 kRegistered = 1, kUnregistered = 2;  // UserDataRecord::type
 constexpr u32 kUuidSize = 16;
@@ -74,8 +74,8 @@ void write_unregistered(SeiUnits& units, const u8* data, size_t size) {
 int SeiComposer::Init(const CodingContext& coding, CExtAllacator allocator) {
   constexpr size_t kShortPayloads = 256;
   coding_ = &coding;
-  stream_kind_ = stream_kind(coding.settings->VideoType);
-  areas_ = sei_areas(stream_kind_, coding.luma->height, coding.sps->chroma_format_idc);
+  traits_ = traits_of(coding.settings->VideoType);
+  areas_ = sei_areas(traits_, coding.luma->height, coding.sps->chroma_format_idc);
   settings_info_due_ = coding.settings->WriteSettingsInfo != 0;
   const size_t largest = std::max(areas_.first.message_size, areas_.second.message_size);
   return payload_.allocate(std::max(largest, kShortPayloads), allocator) ? 0 : 2;
@@ -111,18 +111,17 @@ u32 SeiComposer::Request(const EncFrameContext& c) const {
   if (!is(kRecordsInAreas)) {
     ask(kPicTiming, s.WritePicTimingSEI > 0);
     ask(kBufferingPeriod, (c.flags & kPicGopStart) && !is(kHdDvdBd));
-    ask(kRecoveryPoint, first && intra && c.pps_written && !c.is_idr() && !is(kHdDvdBd | kLongG));
-    ask(kRecoveryPoint, intra && is(kXavcLongGop));
+    ask(kRecoveryPoint, first && intra && c.pps_written && !c.is_idr() && !is(kHdDvdBd | kLongP2));
+    ask(kRecoveryPoint, intra && is(kLongXavc));
     ask(kFramePacking, intra && c.pps_written && s.FramePackingArrangementMode > 0);
     ask(kSettingsInfo, c.is_idr() && settings_info_due_);
     ask(kPanScanRect, is(kHdDvdBd));
     ask(kDivXMarker, is(kDivX) && c.time_code_count == 0);
   }
-  if (is(kLongG)) return request | (first ? u32{kUserDataUnregistered} : 0);
+  if (is(kLongP2)) return request | (first ? u32{kUserDataUnregistered} : 0);
 
   u32 user_data = UserDataRequest(c.frame->user_data.own_list, c);
-  if (is(kRecordsInAreas | kXavc4kIntraVbr | kXavcHdIntraVbr | kXavcLongGop))
-    user_data &= ~kUserDataRegistered;
+  if (is(kRecordsInAreas | kXavc4kIntraVbr | kXavcHdIntraVbr | kLongXavc)) user_data &= ~kUserDataRegistered;
   ask(user_data, true);
   ask(kEncoderId, s.StreamCreationProductInfo > 0 && !is(kRecordsInAreas));
   ask(kMasteringDisplay, c.is_idr() && has_mastering_display(s));
@@ -202,7 +201,7 @@ void SeiComposer::WritePicTiming(SeiUnits& units, EncFrameContext& c) {
 
   const i32 start = c.type == kPictureI ? static_cast<i32>(units.out().bytes_written()) : 0;
   units.Write(kSeiPicTiming, [&](BitWriter& w) { write_sei_pic_timing(w, vui, t); });
-  if (!is(kLongG)) return;
+  if (!is(kLongP2)) return;
   units.Close();
   pad_nal_to_size(units.out(), start, kLongGUnit);
 }
@@ -230,8 +229,8 @@ void SeiComposer::WriteUnregistered(SeiUnits& units, const EncFrameContext& c, u
                                     const UserDataRecord* list) {
   const bool asked = granted & kUserDataUnregistered;
   if (asked && is(kTimecodeAndVanc))
-    return write_timecode_and_vanc(units, areas_, stream_kind_, *coding_->settings, c);
-  if (asked && is(kRecordsInAreas)) return write_user_data_area(units, areas_.first, stream_kind_, list);
+    return write_timecode_and_vanc(units, areas_, traits_, *coding_->settings, c);
+  if (asked && is(kRecordsInAreas)) return write_user_data_area(units, areas_.first, traits_, list);
   if (asked) WriteUserData(units, c, kUnregistered, list);
   if ((granted & kSettingsInfo) && coding_->settings_info)
     write_unregistered(units, coding_->settings_info, coding_->settings_info_size);

@@ -23,7 +23,7 @@ class SeiComposer {
   void CommitDelivery(const EncFrameContext& context);
 
  private:
-  bool is(u32 kinds) const { return stream_kind_ & kinds; }
+  bool is(u32 traits) const { return traits_ & traits; }
   SeiUnits Units(PictureEncodeSlot& slot);
   u32 Request(const EncFrameContext& c) const;
   u32 UserDataRequest(const UserDataRecord* list, const EncFrameContext& c) const;
@@ -36,7 +36,7 @@ class SeiComposer {
   void WriteEncoderId(SeiUnits& units);
 
   const CodingContext* coding_ = nullptr;
-  u32 stream_kind_ = 0;
+  u32 traits_ = 0;
   SeiAreas areas_;
   bool settings_info_due_ = false;
   BitWriter payload_;
