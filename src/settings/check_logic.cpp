@@ -5,6 +5,7 @@
 #include <span>
 
 #include "settings/checks.h"
+#include "settings/levels.h"
 
 namespace h264 {
 namespace {
@@ -72,8 +73,7 @@ void check_reference_count(SettingsCheck& check, OutVideoSettings& s, i32 b_pict
   if (s.num_reference_frames >= min) return;
   check.Restriction(
       "Logical restriction E%d(incorrect value %d): for current stream configuration num_reference_frames "
-      "should be at "
-      "least %d%s",
+      "should be at least %d%s",
       9, s.num_reference_frames, min, check.ending());
   if (check.keep_going) s.num_reference_frames = min;
 }
@@ -117,8 +117,7 @@ void check_rate_mode(SettingsCheck& check, OutVideoSettings& s) {
   if (s.bit_rate_mode == kVbr && s.hrd_maintain && s.bit_rate > s.max_bit_rate) {
     check.Restriction(
         "Logical restriction E%d(incorrect value %d): when using VBR mode and hrd_maintain is set bit rate "
-        "should be "
-        "less than max_bit_rate(%d)%s",
+        "should be less than max_bit_rate(%d)%s",
         19, s.bit_rate, s.max_bit_rate, check.ending(". Adjusted to max_bit_rate."));
     if (check.keep_going) s.bit_rate = s.max_bit_rate;
   }
@@ -145,12 +144,11 @@ i32 bits_for(i64 value) {
 }
 
 void check_counters(SettingsCheck& check, OutVideoSettings& s) {
-  const i32 smallest = bits_for(4 * i64{s.reordering_delay});  // half the range holds two counts a picture
+  const i32 smallest = bits_for(2 * i64{largest_poc_step(s.reordering_delay, s.b_slice_reference)});
   if (s.log2_max_poc < smallest || s.log2_max_poc > 16) {
     check.Restriction(
         "Logical restriction E%d(incorrect value %d): log2_max_poc should be in the range of [%d..16] for "
-        "reordering "
-        "delay %d%s",
+        "reordering delay %d%s",
         68, s.log2_max_poc, smallest, s.reordering_delay, check.ending());
     if (check.keep_going) s.log2_max_poc = std::clamp(s.log2_max_poc, smallest, 16);
   }
@@ -190,24 +188,21 @@ void check_hdr_metadata(SettingsCheck& check, OutVideoSettings& s) {
   if (display_values > 0 && display_values < 10) {
     check.Restriction(
         "Logical restriction E%d: Mastering display metadata is set incorrectly. All values should be "
-        "assigned a "
-        "meaningful value. SMPTE 2086 SEI message won't be written.",
+        "assigned a meaningful value. SMPTE 2086 SEI message won't be written.",
         157);
     for (SettingsField f : kDisplayFields) f.set(s, -1);
     display.max_display_mastering_luminance = display.min_display_mastering_luminance = -1;
   } else if (display_values == 10 && !codes_hdr(s)) {
     check.Warning(
         "Warning: mastering metadata does not make sense without 10 bit encoding or PQ transfer "
-        "characteristics set "
-        "(transfer_characteristics == 16).");
+        "characteristics set (transfer_characteristics == 16).");
   }
 
   const i64 light_values = count_given(s, kLightFields);
   if (light_values == 1) {
     check.Restriction(
         "Logical restriction E%d: Data for Content Light Level SEI message is set incorrectly. All values "
-        "should be "
-        "assigned to meaningful value. Content Light Level SEI message won't be written.",
+        "should be assigned to meaningful value. Content Light Level SEI message won't be written.",
         158);
     for (SettingsField f : kLightFields) f.set(s, -1);
   } else if (light_values == 2 && !codes_hdr(s)) {
@@ -259,8 +254,7 @@ void CheckColourRestrictions(SettingsCheck& check, OutVideoSettings& s) {
   if (s.bit_depth_luma > 8 || s.bit_depth_chroma > 8 || (transfer != 16 && transfer != 18)) return;
   check.Restriction(
       "General restriction E%d(incorrect value %d): HLG and PQ values for transfer_characteristics are only "
-      "available "
-      "with 10 bit colour%s",
+      "available with 10 bit colour%s",
       50, transfer, check.ending(". Adjusted to BT.709."));
   if (check.keep_going) s.transfer_characteristics = 1;
 }
@@ -325,8 +319,7 @@ void CheckCrossLogical(SettingsCheck& check, OutVideoSettings& s) {
   if (s.deinterlacing_mode && s.interlace_mode == 1)
     check.Warning(
         "Warning: Interlaced encoding of deinterlaced frames gives poor quality (deinterlacing_mode and "
-        "interlace_mode "
-        "are switched on).");
+        "interlace_mode are switched on).");
   check_counters(check, s);
   if (s.write_seq_end_code && s.stream_type < 2) s.stream_type = 2;
   check_hdr_metadata(check, s);

@@ -209,8 +209,7 @@ void check_level_code(SettingsCheck& check, OutVideoSettings& s) {
   if (s.level_id != kAutomaticLevel && s.level_id > kMaxLevel) {
     check.Restriction(
         "General restriction E%d(incorrect value %.1f): Level %.1f is not available in this version of "
-        "Tarnwell "
-        "H.264/AVC encoder. Use Keystone 64 bit version%s",
+        "Tarnwell H.264/AVC encoder. Use Keystone 64 bit version%s",
         2, s.level_id / 10.0, s.level_id / 10.0, check.ending());
     if (check.keep_going) s.level_id = kMaxLevel;
   }
@@ -263,8 +262,7 @@ void check_intra_masks(SettingsCheck& check, OutVideoSettings& s) {
     } else if (value >= mask.all_out) {
       check.Complaint(
           "General restriction E%d(incorrect value %d): check the documentation for %s intra prediction "
-          "modes correct "
-          "setting.",
+          "modes correct setting.",
           mask.message, static_cast<i32>(value), mask.block);
       mask.field.set(s, 0);
     } else {
@@ -322,8 +320,7 @@ void CheckCropping(SettingsCheck& check, OutVideoSettings& s) {
     if (value < 0 || value % unit)
       check.Error(
           "General restriction E%d(incorrect value %d): %s must be positive number is multiple of %d for %s "
-          "%s "
-          "encoding (H.264 requirements). No adjustment available.",
+          "%s encoding (H.264 requirements). No adjustment available.",
           155, value, offset.name, unit, chroma_name(s.chroma_format),
           picture_structure_name(s.interlace_mode));
   }
@@ -332,26 +329,22 @@ void CheckCropping(SettingsCheck& check, OutVideoSettings& s) {
   if (right >= s.def_horizontal_size)
     check.Error(
         "General restriction E%d(incorrect value %d): frame_crop_right_offset must be less than "
-        "def_horizontal_size. "
-        "No adjustments available.",
+        "def_horizontal_size. No adjustments available.",
         155, s.frame_crop_right_offset);
   if (s.frame_crop_left_offset >= s.def_horizontal_size - right)
     check.Error(
         "General restriction E%d(incorrect value %d): frame_crop_left_offset must be less than "
-        "(def_horizontal_size - "
-        "frame_crop_right_offset). No adjustments available.",
+        "(def_horizontal_size - frame_crop_right_offset). No adjustments available.",
         155, s.frame_crop_left_offset);
   if (bottom >= s.def_vertical_size)
     check.Error(
         "General restriction E%d(incorrect value %d): frame_crop_bottom_offset must be less than "
-        "def_vertical_size. No "
-        "adjustments available.",
+        "def_vertical_size. No adjustments available.",
         155, s.frame_crop_bottom_offset);
   if (s.frame_crop_top_offset >= s.def_vertical_size - bottom)
     check.Error(
         "General restriction E%d(incorrect value %d): frame_crop_top_offset must be less than "
-        "(def_vertical_size - "
-        "frame_crop_bottom_offset). No adjustments available.",
+        "(def_vertical_size - frame_crop_bottom_offset). No adjustments available.",
         155, s.frame_crop_top_offset);
 }
 

@@ -38,8 +38,7 @@ void check_cpb(SettingsCheck& check, OutVideoSettings& s) {
   if (cpb < min) {
     check.Restriction(
         "Encoder restriction E%d(incorrect value %d bits): illegal bit rate, frame rate and CPB size "
-        "combination. CPB "
-        "should be able to hold at least 4 frames (%d bits)%s",
+        "combination. CPB should be able to hold at least 4 frames (%d bits)%s",
         18, cpb, min, check.ending(". CPB size value is adjusted."));
     if (check.keep_going) cpb = min;
     s.cpb_size_scale = min_scale;
@@ -116,8 +115,7 @@ struct LevelSearch {
     if (needed == kAutomaticLevel && s.level_id != kAutomaticLevel)
       check.Restriction(
           "Level restriction L%d(incorrect value %d %s): %s value exceeds the highest level limit. Encoded "
-          "stream won't "
-          "be H.264/AVC Standard comformant.",
+          "stream won't be H.264/AVC Standard comformant.",
           message, static_cast<i32>(value), quantity.unit, quantity.name);
     else if (level_rank(needed) > level_rank(s.level_id))
       check.Restriction("Level restriction L%d(incorrect value %d): Level %.1f does not allow such a %s.",
@@ -139,11 +137,11 @@ void check_interlace(SettingsCheck& check, OutVideoSettings& s) {
 void too_much(SettingsCheck& check, const OutVideoSettings& s, LevelMessage message, i64 value, i64 limit,
               const char* unit, const char* ending) {
   char text[256];
-  std::snprintf(text, sizeof text,
-                "Level restriction L%d(incorrect value %d): Level %.1f does not allow %s be greater than %d "
-                "%s%s",
-                message, static_cast<i32>(value), s.level_id / 10.0, kQuantities[message].name,
-                static_cast<i32>(limit), unit, ending);
+  std::snprintf(
+      text, sizeof text,
+      "Level restriction L%d(incorrect value %d): Level %.1f does not allow %s be greater than %d %s%s",
+      message, static_cast<i32>(value), s.level_id / 10.0, kQuantities[message].name, static_cast<i32>(limit),
+      unit, ending);
   // That a picture is smaller than asked for must be heard while defaults are filled, too.
   if (message == kFrameSize || message == kMacroblockRate)
     check.Error("%s", text);
@@ -251,8 +249,7 @@ bool choose_level(SettingsCheck& check, OutVideoSettings& s) {
   if (level_rank(search.needed) > level_rank(kMaxLevel)) {
     check.Complaint(
         "Level_id %.1f is not enough for such settings. For levels - 6, 6.1 or 6.2 use Keystone 64 bit "
-        "version of "
-        "Tarnwell H.264/AVC encoder.",
+        "version of Tarnwell H.264/AVC encoder.",
         kMaxLevel / 10.0);
     return false;
   }

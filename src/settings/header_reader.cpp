@@ -417,8 +417,7 @@ bool derive_basic_params(const SpsValues& sps, BasicParams& params, ErrorPrinter
   if (sps.profile_idc == 66 && !sps.constraint_set1_flag)
     err_printf(
         "H.264/AVC Error: Baseline profile is not supported without constraint_set1_flag set to 1 "
-        "(Constrained Baseline "
-        "supported only). Constrained Baseline profile will be set.");
+        "(Constrained Baseline supported only). Constrained Baseline profile will be set.");
 
   const Size size = cropped_size(sps);
   params.width = size.width;

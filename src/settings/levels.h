@@ -87,6 +87,13 @@ int fit_settings_to_level(EncSettings& settings, const PictureFormat& format);
 // Fits the settings where their level asks for it. Returns 0 when nothing changed, 1, or -3.
 int check_level_fit(EncSettings& settings, const PictureFormat& format);
 
+// The largest step of picture order counts, two a frame, from one reference picture to the next one coded:
+// over a group of B pictures or, from a reference in its middle, over one and a half. Half the range that
+// log2_max_pic_order_cnt_lsb gives must hold it (clause 8.2.1.1).
+constexpr i32 largest_poc_step(i32 group, bool b_references) {
+  return 2 * (group + (b_references ? (group + 1) / 2 : 0));
+}
+
 // The smallest s >= 0 for which value >> (shift + s) has at most max_bits / 2 significant bits: the automatic
 // bit_rate_scale and cpb_size_scale of the HRD parameters.
 int count_scale_shift(i32 value, int max_bits, int shift);

@@ -79,9 +79,8 @@ void check_gop(EncSettings& s, Correction& c) {
   c.clamp(s.IsolatedGops, 0, 1);
   c.clamp(s.LeadingBFrames, 0, !s.IsolatedGops);
 
-  // Half the range of picture order counts holds a group of B pictures with its references.
   i32 bits = 4;
-  while ((1 << (bits - 1)) < 2 * s.BFramesCount + 2) ++bits;
+  while ((1 << (bits - 1)) < largest_poc_step(s.BFramesCount + 1, s.BFramesReference)) ++bits;
   c.clamp(s.Log2MaxPOC, bits, 16);
   c.clamp(s.Log2MaxFrameNum, 4, 16);
   if (s.PocType != 0 && s.PocType != 2) c.set(s.PocType, s.VideoType == 16 ? 2 : 0);

@@ -120,13 +120,11 @@ TEST(Checks, FindingsAndCorrections) {
          s.num_reference_frames = 1;
        },
        "Logical restriction E9(incorrect value 1): for current stream configuration num_reference_frames "
-       "should be at "
-       "least 2.",
+       "should be at least 2.",
        [](auto& s) { return s.num_reference_frames == 2; }},
       {5, [](auto& s) { s.transfer_characteristics = 16; },
        "General restriction E50(incorrect value 16): HLG and PQ values for transfer_characteristics are only "
-       "available "
-       "with 10 bit colour.",
+       "available with 10 bit colour.",
        [](auto& s) { return s.transfer_characteristics == 1; }},
       {5, [](auto& s) { s.video_pulldown_flag = 1, s.interlace_mode = 0; },
        "Logical restriction E47(incorrect value 1): invalid frame_rate (25.000000)/pulldown combination.",
@@ -137,21 +135,26 @@ TEST(Checks, FindingsAndCorrections) {
          s.bit_rate_buffer_size = 62500;
        },
        "Encoder restriction E18(incorrect value 500000 bits): illegal bit rate, frame rate and CPB size "
-       "combination. CPB "
-       "should be able to hold at least 4 frames (640000 bits).",
+       "combination. CPB should be able to hold at least 4 frames (640000 bits).",
        [](auto& s) { return s.bit_rate_buffer_size == 80000; }},
       {5, [](auto& s) { s.vbv_buffer_fullness = 101; },
        "General restriction E30(incorrect value 101): initial buffer fullness must be less than 100 percent.",
        [](auto& s) { return s.vbv_buffer_fullness == 100; }},
+      {5, [](auto& s) { s.b_slice_reference = 1, s.log2_max_poc = 4; },
+       "Logical restriction E68(incorrect value 4): log2_max_poc should be in the range of [5..16] for "
+       "reordering delay 3.",
+       [](auto& s) { return s.log2_max_poc == 5; }},
+      {5, [](auto& s) { s.aux_format_idc = 1, s.bit_depth_aux = 7; },
+       "General restriction E138(incorrect value 7): available range for bit_depth_aux is 8..10, default is "
+       "8.",
+       [](auto& s) { return s.bit_depth_aux == 8; }},
       {5, [](auto& s) { s.num_reference_frames = 16; },
        "Level restriction L3(incorrect value 16): Level 4.0 does not allow decoded picture buffer be greater "
-       "than 4 "
-       "pictures.",
+       "than 4 pictures.",
        [](auto& s) { return s.num_reference_frames == 4; }},
       {5, [](auto& s) { s.mastering_display_metadata.white_point_x = 1; },
        "Logical restriction E157: Mastering display metadata is set incorrectly. All values should be "
-       "assigned a "
-       "meaningful value. SMPTE 2086 SEI message won't be written.",
+       "assigned a meaningful value. SMPTE 2086 SEI message won't be written.",
        [](auto& s) { return s.mastering_display_metadata.white_point_x == -1; }},
   };
   for (const Case& c : cases) {

@@ -235,28 +235,24 @@ TEST(PresetRules, FindingsAndCorrections) {
        60},
       {125, kOwn, field("transfer_characteristics"), 16,
        "Preset restriction E50(incorrect value 16): transfer characteristics BT.2020 and HDR are not allowed "
-       "for "
-       "HLS presets.",
+       "for HLS presets.",
        1},
       {22, kOwn, field("level_id"), 41,
        "Preset restriction E2(incorrect value 4.1): for H.264 DivX video level_id can be equal to 3, 3.1, "
-       "3.2 or "
-       "4.0.",
+       "3.2 or 4.0.",
        40},
       {8,
        {720, 480, k29, 1},
        field("sar_height"),
        10,
        "Preset restriction E24, E25(incorrect value SAR 10:10): for H.264 Blu-ray 720x480i @29.97 sample "
-       "aspect "
-       "ratio should be equal to 10:11 or 40:33.",
+       "aspect ratio should be equal to 10:11 or 40:33.",
        11},
       {8, kHdFields, field("profile_id"), 4,
        "Preset restriction E1(incorrect value 4): available range for profile_id is 1..3, default is 3.", 3},
       {134, kOwn, field("max_bit_rate"), 20000000,
        "Preset restriction E19, E20(incorrect value: 15000000 or 20000000): bitrate and max_bit_rate should "
-       "be "
-       "less or equal 3.18 Mbit for SD and 18.1 Mbit (to be safe with TS rates) for CableLabs presets.",
+       "be less or equal 3.18 Mbit for SD and 18.1 Mbit (to be safe with TS rates) for CableLabs presets.",
        15000000},
       {83,
        {3840, 2160, 25, 0},
@@ -267,13 +263,11 @@ TEST(PresetRules, FindingsAndCorrections) {
        187990016},
       {84, kHd, field("slice_arg"), 5,
        "Preset restriction E81(incorrect value 5): for H.264 SONY XAVC LongGOP HD for MP4 slice_arg can be "
-       "equal "
-       "to 8 or 12 slices per frame for level 5, 5.1 and 5.2.",
+       "equal to 8 or 12 slices per frame for level 5, 5.1 and 5.2.",
        8},
       {85, kHd, field("colour_primaries"), 5,
        "XAVC restriction (colour_primaries = 5, transfer_characteristics = 1, matrix_coefficients = 1): "
-       "invalid "
-       "colour parameters combination.",
+       "invalid colour parameters combination.",
        1},
       {79, kHd, field("num_reference_frames"), 4,
        "Preset restriction E9(incorrect value 4): for H.264 Panasonic AVC-LongG 4:2:2 Class 25 "
@@ -281,8 +275,7 @@ TEST(PresetRules, FindingsAndCorrections) {
        3},
       {79, kHd, field("reordering_delay"), 2,
        "Preset restriction E4(incorrect value 2): for H.264 Panasonic AVC-LongG 4:2:2 Class 25 1920x1080p "
-       "@25.00 "
-       "reordering_delay should be equal to 3.",
+       "@25.00 reordering_delay should be equal to 3.",
        3},
       {19, kHd, field("level_id"), 50,
        "Preset restriction E2(incorrect value 5.0): for H.264 P2 Intra Class 100 1920x1080p @25.00 level_id "
@@ -297,8 +290,7 @@ TEST(PresetRules, FindingsAndCorrections) {
        field("level_id"),
        40,
        "Preset restriction E2(incorrect value 4.0): for H.264 SONY XAVC HD Intra VBR for MP4 level_id should "
-       "be "
-       "equal to 4.1.",
+       "be equal to 4.1.",
        41},
   };
   for (const Case& c : cases) {

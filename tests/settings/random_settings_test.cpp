@@ -1,11 +1,11 @@
 // Any bytes in the host's record give a refusal or settings that hold: a second check changes nothing, and
 // what is derived from them stays within the level. H264_RUNS asks for more than the short run.
+#include "settings/random_settings.h"
+
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <random>
 
-#include "h264outvideo/settings_fields.h"
 #include "settings/convert.h"
 #include "settings/derive.h"
 #include "settings/exports.h"
@@ -19,34 +19,6 @@ namespace {
 
 using testing::listen;
 using testing::take_messages;
-
-// Another value for one field, mostly near its usual ones. Returns what it did, for the report.
-std::string change_field(OutVideoSettings& s, std::mt19937_64& random) {
-  constexpr i64 kValues[] = {0,  1,   2,    3,    4,     5,       8,         10,        16, 30, 51,
-                             64, 255, 1000, 8191, 16384, 1000000, 100000000, INT32_MAX, -1, -2, INT32_MIN};
-  const OutVideoField& field = kOutVideoFields[random() % kOutVideoFieldCount];
-  if (field.offset == offsetof(OutVideoSettings, video_type)) return "";
-  char* const place = reinterpret_cast<char*>(&s) + field.offset;
-  const size_t element = random() % field.count;
-  const i64 value = random() % 2 ? static_cast<i64>(random() % 20) : kValues[random() % std::size(kValues)];
-  const i32 value32 = static_cast<i32>(value);
-  const double rate = random() % 4 ? static_cast<double>(random() % 12000) / 100 : static_cast<double>(value);
-  switch (field.type) {
-    case H264_FIELD_F64:
-      std::memcpy(place, &rate, sizeof(rate));
-      return std::string(field.name) + "=" + std::to_string(rate) + " ";
-    case H264_FIELD_I64:
-      std::memcpy(place, &value, sizeof(value));
-      break;
-    case H264_FIELD_U8:
-      place[element] = static_cast<char>(value);
-      break;
-    default:
-      std::memcpy(place + 4 * element, &value32, sizeof(value32));
-      break;
-  }
-  return std::string(field.name) + "=" + std::to_string(value) + " ";
-}
 
 std::string fault_of(OutVideoSettings s) {
   const OutVideoSettings accepted = s;
@@ -93,7 +65,7 @@ TEST(RandomSettings, AreRefusedOrHold) {
   for (long run = 0; run < runs; ++run) {
     OutVideoSettings s = defaults[random() % defaults.size()];
     std::string changes = "preset " + std::to_string(s.video_type) + " ";
-    for (u64 i = random() % 8 + 1; i > 0; --i) changes += change_field(s, random);
+    for (u64 i = random() % 8 + 1; i > 0; --i) changes += random_settings::change_field(s, random);
     const u32 options = random() % 4;
     take_messages();
     if (check_settings(listen, &s, options) == 1) continue;

@@ -114,6 +114,9 @@ TEST(Validate, CorrectsWhatDisagrees) {
        [](auto& s) { return !s.NumRefFrames && !s.EnableSCD && !s.BFramesCount; }},
       {"order counts", [](auto& s) { s.BFramesCount = 5, s.Log2MaxPOC = 4; },
        [](auto& s) { return s.Log2MaxPOC == 5; }},
+      {"order counts after a reference B picture",
+       [](auto& s) { s.BFramesCount = 2, s.BFramesReference = 1, s.Log2MaxPOC = 4; },
+       [](auto& s) { return s.Log2MaxPOC == 5; }},
       {"CBR needs its buffer", [](auto& s) { s.RCMode = 2, s.HrdMaintain = 0; },
        [](auto& s) { return s.HrdMaintain == 1 && s.HssRate == s.AvgBitrate; }},
       {"four pictures in the buffer", [](auto& s) { s.HssRate = 8000000, s.CpbSize = 1000000; },
@@ -127,7 +130,7 @@ TEST(Validate, CorrectsWhatDisagrees) {
       {"intra format", [](auto& s) { s.VideoType = 87; },
        [](auto& s) {
          return s.Profile == 110 && s.EntropyMode == 1 && s.SliceArgument == 8 && s.RCMode == 4 &&
-                s.BitDepthLuma == 10 && s.EnableIntra_8x8;
+                s.BitDepthLuma == 10 && s.EnableIntra_8x8 && s.TransformType == 1;
        }},
   };
   for (const Case& c : cases) {

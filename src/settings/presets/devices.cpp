@@ -134,8 +134,7 @@ class BD_Preset : public Presets {
     if (AllowLevels(s, sd ? 30 : 40, 41)) return;
     Error(
         "Preset restriction E%d(incorrect value %.1f): for %s and %dx%d resolution level_id should be equal "
-        "to "
-        "%s%s",
+        "to %s%s",
         2, s.level_id / 10.0, name(), s.def_horizontal_size, s.def_vertical_size,
         sd ? "3, 3.1, 3.2, 4 and 4.1" : "4 and 4.1", ending());
     if (keep_going) s.level_id = sd ? 32 : 41;
@@ -149,8 +148,7 @@ class BD_Preset : public Presets {
       if (s.sar_width == a.width && s.sar_height == a.height) return;
     Error(
         "Preset restriction E%d, E%d(incorrect value SAR %d:%d): for %s sample aspect ratio should be equal "
-        "to "
-        "%d:%d or %d:%d%s",
+        "to %d:%d or %d:%d%s",
         24, 25, s.sar_width, s.sar_height, format_name(s).text, narrow.width, narrow.height, wide.width,
         wide.height, ending(narrow.width == 12 ? ". Adjusted to 12:11." : ". Adjusted to 10:11."));
     if (!keep_going) return;
@@ -226,21 +224,14 @@ class DivX_Preset : public Presets {
     } else if (r.rate < 0) {
       Error(
           "Primary check restriction E%d(incorrect frame rate %.2f): frame rate cannot be less than %.2f "
-          "fps. "
-          "No adjustment available.",
+          "fps. No adjustment available.",
           3, r.rate / 100.0, 0.01);
       return kRefused;
     }
     const auto* largest =
         std::find_if(std::begin(kDivxLargest), std::end(kDivxLargest),
                      [&](const ValidCombination& row) { return same_frame_rate(row.rate, r.rate); });
-    if (largest == std::end(kDivxLargest)) {
-      Error(
-          "Primary check restriction E%d(incorrect frame rate %.2f): current frame rate does not fit preset "
-          "restrictions. No adjustment available.",
-          3, r.rate / 100.0);
-      return kRefused;
-    }
+    if (largest == std::end(kDivxLargest)) return RefuseFrameRate(r.rate / 100.0);
     if (r.width == 0 && r.height == 0) {
       r.width = largest->width;
       r.height = largest->height;
@@ -385,16 +376,14 @@ class Cablelabs_Preset : public Presets {
     if (!AllowLevels(s, 10, 40) && s.level_id > 40) {
       Error(
           "Preset restriction E%d(incorrect value %.1f): level_id should be less or equal to 4.0 for "
-          "CableLabs "
-          "presets%s",
+          "CableLabs presets%s",
           2, s.level_id / 10.0, ending(". Adjusted to 4.0."));
       if (keep_going) s.level_id = 40;
     }
     if (std::max(s.bit_rate, s.max_bit_rate) > definition_.bit_rate_cap) {
       Error(
           "Preset restriction E%d, E%d(incorrect value: %d or %d): bitrate and max_bit_rate should be less "
-          "or "
-          "equal 3.18 Mbit for SD and 18.1 Mbit (to be safe with TS rates) for CableLabs presets%s",
+          "or equal 3.18 Mbit for SD and 18.1 Mbit (to be safe with TS rates) for CableLabs presets%s",
           19, 20, s.bit_rate, s.max_bit_rate, ending(". Adjusted to default."));
       CodingDefaults usual = definition_.coding;
       usual.rate_mode = static_cast<PublicRateMode>(s.bit_rate_mode);

@@ -100,13 +100,7 @@ int Presets::FillDefaults(OutVideoSettings& s, i32 width, i32 height, i32 struct
   s = {};
   s.video_type = id;
   FormatRequest request{width, height, structure, 0, true};
-  if (!frame_rate_to_code(frame_rate, request.rate)) {
-    Error(
-        "Primary check restriction E%d(incorrect frame rate %.2f): current frame rate does not fit preset "
-        "restrictions. No adjustment available.",
-        3, frame_rate);
-    return kRefused;
-  }
+  if (!frame_rate_to_code(frame_rate, request.rate)) return RefuseFrameRate(frame_rate);
 
   const int result = CheckPresetPrimary(request);
   if (result == kRefused) return kRefused;
@@ -144,13 +138,7 @@ int Presets::CheckOnce(OutVideoSettings& s, u32 options) {
   s.video_type = id;
   crop_given = is_cropped_by_hand(s);
   FormatRequest request{s.def_horizontal_size, s.def_vertical_size, s.interlace_mode, 0, false};
-  if (!frame_rate_to_code(s.frame_rate, request.rate)) {
-    Error(
-        "Primary check restriction E%d(incorrect frame rate %.2f): current frame rate does not fit preset "
-        "restrictions. No adjustment available.",
-        3, s.frame_rate);
-    return kRefused;
-  }
+  if (!frame_rate_to_code(s.frame_rate, request.rate)) return RefuseFrameRate(s.frame_rate);
 
   const int result = CheckPresetPrimary(request);
   s.def_horizontal_size = request.width;

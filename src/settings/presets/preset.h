@@ -105,6 +105,9 @@ class Presets : public SettingsCheck {
   int CheckValidCombination(FormatRequest& request, std::span<const ValidCombination> table);
   const ValidCombination& combination() const { return *combination_; }
 
+  // For a frame rate that the preset doesn't have: reports it and returns kRefused.
+  int RefuseFrameRate(double rate);
+
   // Coding at a constant quantiser knows no buffer, whatever a preset would like to say about it.
   static bool has_buffer_model(const OutVideoSettings& s) {
     return static_cast<PublicRateMode>(s.bit_rate_mode) != PublicRateMode::ConstantQp;

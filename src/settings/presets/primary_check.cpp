@@ -26,6 +26,14 @@ void fit_sides(i32& width, i32& height) {
 
 }  // namespace
 
+int Presets::RefuseFrameRate(double rate) {
+  Error(
+      "Primary check restriction E%d(incorrect frame rate %.2f): current frame rate does not fit preset "
+      "restrictions. No adjustment available.",
+      3, rate);
+  return kRefused;
+}
+
 int Presets::CheckPrimaryFormat(FormatRequest& r, const FormatRequest& defaults) {
   bool corrected = false;
 
@@ -35,8 +43,7 @@ int Presets::CheckPrimaryFormat(FormatRequest& r, const FormatRequest& defaults)
   } else if (r.rate < 0) {
     Error(
         "Primary check restriction E%d(incorrect frame rate %.2f): frame rate cannot be less than  %.2f fps. "
-        "No "
-        "adjustment available.",
+        "No adjustment available.",
         3, r.rate / 100.0, 0.01);
     return kRefused;
   }
@@ -47,8 +54,7 @@ int Presets::CheckPrimaryFormat(FormatRequest& r, const FormatRequest& defaults)
   } else if (r.structure < 0 || r.structure > 2) {
     constexpr const char* kText =
         "Primary check restriction E%d(incorrect picture structure %d): picture structure in H.264/AVC "
-        "encoding "
-        "can be only progressive, interlaced or MBAFF.%s%s%s";
+        "encoding can be only progressive, interlaced or MBAFF.%s%s%s";
     if (!keep_going) {
       Error(kText, 1, r.structure, "", "", "");
       return kRefused;
@@ -89,8 +95,7 @@ int Presets::CheckPrimaryFormat(FormatRequest& r, const FormatRequest& defaults)
   } else if (r.width > kMaxSide || r.height > kMaxSide) {
     constexpr const char* kText =
         "Primary check restriction E%d(incorrect resolution %dx%d): resolution is too wide and does not fit "
-        "encoder "
-        "internal limitations and H.264/AVC standard.";
+        "encoder internal limitations and H.264/AVC standard.";
     if (!resizable) {
       Error(kText, 2, r.width, r.height);
       return kRefused;
@@ -99,8 +104,7 @@ int Presets::CheckPrimaryFormat(FormatRequest& r, const FormatRequest& defaults)
     fit_sides(r.width, r.height);
     Error(
         "Primary check restriction E%d(incorrect resolution %dx%d): resolution is too wide and does not fit "
-        "encoder "
-        "internal limitations and H.264/AVC standard. Resolution adjusted to %dx%d.",
+        "encoder internal limitations and H.264/AVC standard. Resolution adjusted to %dx%d.",
         2, width, height, r.width, r.height);
     corrected = true;
   } else if (i64{r.width} * r.height / 256 > level_max_fs(kAutomaticLevel)) {
@@ -126,8 +130,7 @@ int Presets::CheckPrimaryFormat(FormatRequest& r, const FormatRequest& defaults)
     } else {
       Error(
           "Primary check restriction E%d(incorrect picture structure %d): picture mode can be progressive "
-          "only for "
-          "such an input.%s",
+          "only for such an input.%s",
           1, r.structure, keep_going ? " Adjusted to progressive." : "");
       if (!keep_going) return kRefused;
       corrected = true;
@@ -141,16 +144,14 @@ int Presets::CheckValidCombination(FormatRequest& r, std::span<const ValidCombin
   if (r.rate < 0) {
     Error(
         "Primary check restriction E%d(incorrect frame rate %.2f): stream cannot be encoded with frame rate "
-        "less than "
-        " %.2f fps. No adjustment available.",
+        "less than  %.2f fps. No adjustment available.",
         3, r.rate / 100.0, 0.01);
     return kRefused;
   }
   if ((r.structure < -1 || r.structure > 2) && !keep_going) {
     Error(
         "Primary check restriction E%d(incorrect picture structure %d): picture structure in H.264/AVC "
-        "encoding can "
-        "be only progressive, interlaced or MBAFF.",
+        "encoding can be only progressive, interlaced or MBAFF.",
         1, r.structure);
     return kRefused;
   }
@@ -173,13 +174,7 @@ int Presets::CheckValidCombination(FormatRequest& r, std::span<const ValidCombin
       });
 
   const int best = score(row);
-  if (best < 0x1000 && r.rate != 0) {
-    Error(
-        "Primary check restriction E%d(incorrect frame rate %.2f): current frame rate does not fit preset "
-        "restrictions. No adjustment available.",
-        3, r.rate / 100.0);
-    return kRefused;
-  }
+  if (best < 0x1000 && r.rate != 0) return RefuseFrameRate(r.rate / 100.0);
   combination_ = &row;
   format_fixed = true;
   if (best == 0x1111) return kAccepted;

@@ -220,8 +220,7 @@ class HLS_Preset : public Presets {
       if (request.filling)
         Error(
             "Primary check restriction E%d(incorrect frame rate %.2f): frame rate cannot be be more than "
-            "%.2f "
-            "fps for this HLS preset. No adjustment available.",
+            "%.2f fps for this HLS preset. No adjustment available.",
             3, request.rate / 100.0, max_rate() / 100.0);
       else
         Error(
