@@ -25,7 +25,7 @@ bool fill_defaults(int preset, OutVideoSettings& s) {
 
 // Every picture takes the same number of bytes.
 bool has_fixed_pictures(int preset) {
-  return preset == 18 || preset == 19 || preset == 33 || preset == 34 || preset == 72 || preset == 82 ||
+  return preset == 18 || preset == 19 || preset == 33 || preset == 34 || preset == 72 || preset == 82 || preset == 106 ||
          (preset >= 87 && preset <= 92);
 }
 
@@ -42,8 +42,7 @@ class LongPresets : public testing::TestWithParam<int> {};
 TEST_P(LongPresets, CodeWhatTheyPromise) {
   OutVideoSettings s;
   ASSERT_TRUE(fill_defaults(GetParam(), s));
-  s.write_settings_info = 0;                            // needs a module beside the library
-  if (s.frame_rate < 20) s.vui_presentation &= ~0x40u;  // the referee spaces pictures for a higher rate
+  s.write_settings_info = 0;  // needs a module beside the library
   const test_host::Clip clip{
       s.def_horizontal_size, s.def_vertical_size, s.bit_depth_luma, s.chroma_format == 3, false,
       s.frame_rate};
