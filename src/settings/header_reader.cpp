@@ -238,7 +238,7 @@ void apply_hrd(const VuiValues& vui, OutVideoSettings& s) {
 
 // How many B pictures the stream may have had.
 void apply_reordering(const VuiValues& vui, OutVideoSettings& s) {
-  if (s.profile_id == 0) return;  // Baseline has none
+  if (s.profile_id == 0 || s.num_reference_frames == 0) return;  // none in Baseline and intra streams
   i32 reorder = 2;
   if (vui.bitstream_restriction_flag) reorder = vui.max_num_reorder_frames;
   s.b_slice_reference = reorder >= 2;
@@ -448,6 +448,7 @@ bool apply_sps_to_settings(const SpsValues& sps, OutVideoSettings& s, ErrorPrint
   s.pic_order_cnt_type = sps.pic_order_cnt_type;
   if (sps.pic_order_cnt_type == 0) s.log2_max_poc = sps.log2_max_pic_order_cnt_lsb_minus4 + 4;
   s.num_reference_frames = sps.max_num_ref_frames;
+  if (s.num_reference_frames == 0) s.idr_interval = s.reordering_delay = 1;
   s.frame_num_gaps_allowed_flag = sps.gaps_in_frame_num_value_allowed_flag;
   if (!sps.direct_8x8_inference_flag)
     refuse("H.264/AVC Error: direct_8x8_inference_flag = %u is unsupported.", sps.direct_8x8_inference_flag);

@@ -53,7 +53,7 @@ struct Unit {
 
 struct Stream {
   u32 profile = 100, constraints = 0, level = 40, chroma = 1, mbs_high = 68, crop_bottom = 4;
-  u32 ticks = 1001, time_scale = 60000, reorder = 2, hrd_count = 1, slice_groups = 0;
+  u32 ticks = 1001, time_scale = 60000, references = 4, reorder = 2, hrd_count = 1, slice_groups = 0;
   bool scaling = false, vui = true, frame_mbs_only = true;
 
   std::vector<u8> sps() const {
@@ -68,7 +68,7 @@ struct Stream {
         s.u(6, 0);
       }
     }
-    s.ue(4).ue(0).ue(4).ue(4).u(1, 0).ue(119).ue(mbs_high - 1).u(1, frame_mbs_only);
+    s.ue(4).ue(0).ue(4).ue(references).u(1, 0).ue(119).ue(mbs_high - 1).u(1, frame_mbs_only);
     if (!frame_mbs_only) s.u(1, 1);
     s.u(1, 1).u(1, 1).ue(0).ue(0).ue(0).ue(crop_bottom).u(1, vui);
     if (vui) {
@@ -140,6 +140,17 @@ TEST(HeaderReader, OddTimingAndScalingLists) {
   EXPECT_EQ(s.scaling_list_present[1], 1);
   EXPECT_EQ(s.intra_cb_4x4_scaling_list[0], 0);
   EXPECT_EQ(s.scaling_list_present[2], 0);
+  take_messages();
+}
+
+TEST(HeaderReader, StreamsWithoutReferencesAreIntra) {
+  Stream stream;
+  stream.references = 0;
+  OutVideoSettings s{};
+  ASSERT_EQ(configure(stream.headers(), s), 0) << take_messages();
+  EXPECT_EQ(s.idr_interval, 1);
+  EXPECT_EQ(s.reordering_delay, 1);
+  EXPECT_EQ(check_settings(listen, &s, 0), 0) << take_messages();
   take_messages();
 }
 
