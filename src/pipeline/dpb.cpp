@@ -42,20 +42,22 @@ CDPBQueue::~CDPBQueue() = default;
 
 int CDPBQueue::Init(const CodingContext& coding, int in_flight) {
   coding_ = &coding;
-  reference_limit_ = coding.sps->max_num_ref_frames;
-  const size_t capacity = reference_limit_ + std::max(in_flight, 1);
-  try {
-    sets_.reserve(capacity);
-    free_.reserve(capacity);
-    references_.reserve(capacity + 1);
-    while (sets_.size() < capacity)
-      if (!MakeSet()) return 2;
-    for (auto& set : sets_)
-      if (!AddWeightedPlane(*set)) return 2;
-  } catch (const std::bad_alloc&) {
-    return 2;
-  }
-  return 0;
+  in_flight = std::max(in_flight, 1);
+  const bool complete = MakeSets(coding.sps->max_num_ref_frames + in_flight);
+  // A running session that finds no memory goes on with the references that it has room for.
+  reference_limit_ = std::min(coding.sps->max_num_ref_frames, static_cast<int>(sets_.size()) - in_flight);
+  return complete ? 0 : 2;
+}
+
+bool CDPBQueue::MakeSets(size_t count) try {
+  sets_.reserve(count);
+  free_.reserve(count);
+  references_.reserve(count + 1);
+  while (sets_.size() < count)
+    if (!MakeSet()) return false;
+  return std::all_of(sets_.begin(), sets_.end(), [this](auto& set) { return AddWeightedPlane(*set); });
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 bool CDPBQueue::MakeSet() {
@@ -180,7 +182,8 @@ void CDPBQueue::ApplyMmco(const DpbPicture& picture, const MarkingCommand* comma
 }
 
 void CDPBQueue::SlidingWindow() {
-  if (static_cast<int>(references_.size()) > reference_limit_) Unmark(*references_.front());
+  // More than one has to go after a change of settings.
+  while (static_cast<int>(references_.size()) > reference_limit_) Unmark(*references_.front());
 }
 
 }  // namespace h264

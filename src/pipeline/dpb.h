@@ -14,7 +14,7 @@ class CDPBQueue {
   ~CDPBQueue();
 
   // Room for the references and for `in_flight` pictures in coding. A later call takes over a new number of
-  // references and only grows. Returns 0, or 2 when memory runs out.
+  // references and only grows. Returns 0, or 2 when memory runs out: then there are fewer references.
   int Init(const CodingContext& coding, int in_flight);
 
   // A picture to reconstruct into; a second field gets the planes of the first. Null when none is free,
@@ -35,6 +35,7 @@ class CDPBQueue {
  private:
   struct PlaneSet;
 
+  bool MakeSets(size_t count);
   bool MakeSet();
   bool AddWeightedPlane(PlaneSet& set);
   void Release(DpbPicture& entry);

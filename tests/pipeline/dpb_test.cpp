@@ -111,6 +111,11 @@ TEST(ReferenceLists, ADecoderReachesTheSameLists) {
       }
     }
     for (size_t i = 0; i < frames.size(); ++i) {
+      if (frames[i].idr && i > 0 && below(2)) {  // the settings have changed
+        s.NumRefFrames = 1 + below(16);
+        session.coding.derive();
+        ASSERT_EQ(session.dpb.Init(session.coding.context, 1), 0);
+      }
       session.code_frame(frames[i]);
       ASSERT_FALSE(HasFatalFailure()) << "seed " << seed << ", frame " << i << ", type " << frames[i].type;
     }
