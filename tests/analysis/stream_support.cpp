@@ -413,7 +413,9 @@ class StreamEncoder {
     auto ctx = std::make_unique<EncFrameContext>();
     DpbPicture& picture = frame.entry[entry];
     ctx->type = type;
-    ctx->flags = picture.flags | (reference ? kPicReference : 0) | (type == kPictureI ? kPicIdr : 0);
+    ctx->flags = picture.flags;
+    if (reference) ctx->flags |= kPicReference;
+    if (type == kPictureI) ctx->flags |= kPicIdr;
     ctx->poc = picture.poc;
     ctx->luma = &luma_;
     ctx->chroma = &chroma_;
