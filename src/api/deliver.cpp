@@ -191,69 +191,57 @@ void EncodingSession::MeasureQuality(const EncFrameContext& c) {
   const CodingContext& coding = settings_.coding();
   const KernelTable<Pel>& kernels = coding.kernels<Pel>();
   const int fields = c.is_field();
-  const bool first = c.flags & kPicFirstField;
-  const double frames = statistics_.frames_coded + (first ? 0.5 : 0);  // a field is half of one
-  const double pictures = frames * (1 << fields);
-  const bool chroma = coding.sps->chroma_format_idc != 0;
-  const double luma_size = double(c.luma->width) * c.luma->height;
-  const double chroma_size = chroma ? double(c.chroma->width) * c.chroma->height : 0;
+  const int planes = coding.sps->chroma_format_idc ? 3 : 1;
 
-  double sse[3] = {};
-  for (int i = 0; i < (chroma ? 3 : 1); ++i) {
+  double sse[3] = {}, samples[3] = {};  // samples of a frame
+  for (int i = 0; i < planes; ++i) {
     const PlaneGeometry& g = i ? *c.chroma : *c.luma;
+    samples[i] = double(g.width) * g.height;
     sse[i] = double(plane_sse(kernels, c.source.get<Pel>(i), c.picture->planes.get<Pel>(i), g.width, g.height,
                               g.stride, fields));
   }
-  const auto psnr = [&](double samples, double error) {
-    return psnr_from_sse(samples, error, coding.bit_depth);
-  };
-  EncoderStatistics& s = statistics_;
-  s.sse_sum.y += sse[0];
-  s.sse_sum.u += sse[1];
-  s.sse_sum.v += sse[2];
-  s.sse_sum.all += sse[0] + sse[1] + sse[2];
-  const double share = 1.0 / (1 << fields);
-  s.last_psnr.y = psnr(luma_size * share, sse[0]);
-  s.overall_psnr.y = psnr(frames * luma_size, s.sse_sum.y);
-  if (chroma) {
-    s.last_psnr.u = psnr(chroma_size * share, sse[1]);
-    s.last_psnr.v = psnr(chroma_size * share, sse[2]);
-    s.overall_psnr.u = psnr(frames * chroma_size, s.sse_sum.u);
-    s.overall_psnr.v = psnr(frames * chroma_size, s.sse_sum.v);
-  }
-  const double all = luma_size + 2 * chroma_size;
-  s.last_psnr.all = psnr(all * share, sse[0] + sse[1] + sse[2]);
-  s.overall_psnr.all = psnr(frames * all, s.sse_sum.all);
-  s.psnr_sum.y += s.last_psnr.y;
-  s.psnr_sum.u += s.last_psnr.u;
-  s.psnr_sum.v += s.last_psnr.v;
-  s.average_psnr.y = s.psnr_sum.y / pictures;
-  s.average_psnr.u = s.psnr_sum.u / pictures;
-  s.average_psnr.v = s.psnr_sum.v / pictures;
+  const bool with_ssim = current().CalcQuality > 1 &&
+                         (ssim_sums_ || ssim_sums_.allocate(size_t{5} * c.luma->stride, allocator_));
+  const double ssim =
+      with_ssim ? kernels.ssim_8x8(c.source.get<Pel>(0), c.picture->planes.get<Pel>(0), c.luma->width,
+                                   c.luma->height, c.luma->stride, fields, ssim_sums_.data())
+                : 0;
 
-  if (current().CalcQuality > 1) {
-    if (!ssim_sums_ && !ssim_sums_.allocate(size_t{5} * c.luma->stride, allocator_)) return;
-    s.last_ssim.y = kernels.ssim_8x8(c.source.get<Pel>(0), c.picture->planes.get<Pel>(0), c.luma->width,
-                                     c.luma->height, c.luma->stride, fields, ssim_sums_.data());
-    s.ssim_sum.y += s.last_ssim.y;
+  const std::lock_guard lock(statistics_mutex_);
+  EncoderStatistics& s = statistics_;
+  const u32 frames = s.frames_coded;  // the first field of the next one isn't in it
+  const u32 pictures = (frames << fields) + ((c.flags & kPicFirstField) != 0);
+  const auto add = [&](double PlaneFigures::*plane, double size, double error) {
+    s.sse_sum.*plane += error;
+    s.last_psnr.*plane = psnr_from_sse(size / (1 << fields), error, coding.bit_depth);
+    s.overall_psnr.*plane = psnr_from_sse(frames * size, s.sse_sum.*plane, coding.bit_depth);
+  };
+  static constexpr double PlaneFigures::*kPlanes[3] = {&PlaneFigures::y, &PlaneFigures::u, &PlaneFigures::v};
+  for (int i = 0; i < planes; ++i) {
+    add(kPlanes[i], samples[i], sse[i]);
+    s.psnr_sum.*kPlanes[i] += s.last_psnr.*kPlanes[i];
+    s.average_psnr.*kPlanes[i] = s.psnr_sum.*kPlanes[i] / pictures;
+  }
+  add(&PlaneFigures::all, samples[0] + samples[1] + samples[2], sse[0] + sse[1] + sse[2]);
+  if (with_ssim) {
+    s.last_ssim.y = ssim;
+    s.ssim_sum.y += ssim;
     s.average_ssim.y = s.ssim_sum.y / pictures;
   }
 }
 
 void EncodingSession::PublishQuality(Flight& f) {
   const EncFrameContext& c = *f.context;
-  MonitorRecord record{};
-  {
-    const std::lock_guard lock(statistics_mutex_);
-    if (settings_.coding().deep())
-      MeasureQuality<u16>(c);
-    else
-      MeasureQuality<u8>(c);
-    record.psnr[0] = static_cast<float>(statistics_.last_psnr.y);
-    record.psnr[1] = static_cast<float>(statistics_.last_psnr.u);
-    record.psnr[2] = static_cast<float>(statistics_.last_psnr.v);
-  }
+  if (settings_.coding().deep())
+    MeasureQuality<u16>(c);
+  else
+    MeasureQuality<u8>(c);
   if (!settings_.monitor().is_open()) return;
+  const PlaneFigures& psnr = statistics_.last_psnr;  // only this thread writes it
+  MonitorRecord record{};
+  record.psnr[0] = static_cast<float>(psnr.y);
+  record.psnr[1] = static_cast<float>(psnr.u);
+  record.psnr[2] = static_cast<float>(psnr.v);
   record.bits = static_cast<u32>(c.access_unit_bits);
   record.frame_statistic = c.complexity;
   record.buffer_fullness = c.fullness_before;
@@ -376,6 +364,7 @@ void EncodingSession::WriteEndOfStream() {
   unit_.data = slot.output.bytes();
   unit_.size = static_cast<i32>(slot.output.bytes_written());
   unit_.picture_type = -1;
+  unit_.has_sps = 0;
   unit_.user_byte_count = 0;
   callback_->DeliverAccessUnit(unit_);
 }

@@ -46,7 +46,7 @@ class CVideoEncoderAVC {
   // 0; 2 when memory ran out; another value when a part couldn't start. Close after a failure.
   int Init(IVideoCallback* callback, int first_time);
   int Start(int first_time);  // a new sequence in the same session, after Finish
-  int Finish();               // drops what is still being coded and stops the loop
+  int Finish();               // drops what waits for its turn, delivers what is being coded
   int WriteEndOfStream();
   int Close();
 

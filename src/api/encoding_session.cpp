@@ -106,11 +106,7 @@ int EncodingSession::PutFrame(const FrameDescriptor& frame) {
     const std::lock_guard lock(statistics_mutex_);
     ++statistics_.frames_received;
   }
-  const int result = source_->PutFrame(frame);
-  if (result == 0) return 0;
-  const std::lock_guard lock(statistics_mutex_);
-  --statistics_.frames_received;
-  return result;
+  return source_->PutFrame(frame);
 }
 
 // ---- The loop --------------------------------------------------------------------------------------

@@ -1,16 +1,22 @@
 #include "api/instance.h"
 
 #include <cstring>
+#include <string_view>
 
 #include "api/config_module.h"
 #include "settings/convert.h"
 
 using namespace h264;
 
-EncoderHandle::EncoderHandle(const PrinterTable& table)
-    : printers(table), encoder(printers), callback(this, printers, encoder) {}
-
 namespace {
+
+// The first lines come before the parts that they announce.
+const PrinterTable& announce(const PrinterTable& printers, EncoderHandle* handle) {
+  printers.inf_printf("Creating %s H.264/AVC video encoder ...", kProductName);
+  printers.inf_printf("  Version:  %s", kVersion);
+  printers.dbg_printf(handle, 1, "H.264/AVC: Creating new encoder instance ...");
+  return printers;
+}
 
 int32_t get_product_info(uint32_t id, void* out) {
   if (!out) return 1;
@@ -61,27 +67,32 @@ bool prepare_settings(EncoderHandle& handle, HostResourceCallback get_rc, const 
 
 }  // namespace
 
+EncoderHandle::EncoderHandle(const PrinterTable& table) try
+    : printers(announce(table, this)), encoder(printers), callback(this, printers, encoder) {
+} catch (const std::bad_alloc&) {
+  table.dbg_printf(this, 1, "H.264/AVC: \t \t failed to create encoder engine.");
+}
+
 extern "C" {
 
 EncoderHandle* h264OutVideoNew(HostResourceCallback get_rc, const OutVideoSettings* settings) {
   if (!settings) return nullptr;
   const CExtAllacator allocator = host_allocator(get_rc);
   const PrinterTable printers = host_printers(get_rc, allocator);
-  printers.inf_printf("Creating %s H.264/AVC video encoder ...", kProductName);
-  printers.inf_printf("  Version:  %s", kVersion);
-  printers.dbg_printf(nullptr, 1, "H.264/AVC: Creating new encoder instance ...");
+  EncoderHandle* handle = nullptr;
   try {
-    HostPtr<EncoderHandle> handle = make_host<EncoderHandle>(allocator, printers);
-    if (!prepare_settings(*handle, get_rc, *settings)) return nullptr;
-    const std::string tier = handle->settings.SimdTierName;
-    const bool named = tier.size() >= 3 && tier.size() <= 13;
-    printers.inf_printf("  Platform: Linux 64bit%s%s%s", named ? " (" : "", named ? tier.c_str() : "",
-                        named ? ")" : "");
-    return handle.release();
+    handle = make_host<EncoderHandle>(allocator, printers).release();
+    if (prepare_settings(*handle, get_rc, *settings)) {
+      const std::string_view tier = handle->settings.SimdTierName;
+      const bool named = tier.size() >= 3 && tier.size() <= 13;
+      printers.inf_printf("  Platform: Linux 64bit%s%s%s", named ? " (" : "", named ? tier.data() : "",
+                          named ? ")" : "");
+      return handle;
+    }
   } catch (const std::bad_alloc&) {
-    printers.dbg_printf(nullptr, 1, "H.264/AVC: \t \t failed to create encoder engine.");
-    return nullptr;
   }
+  h264OutVideoFree(handle);
+  return nullptr;
 }
 
 void h264OutVideoFree(EncoderHandle* handle) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "convert/converter.h"
 #include "records/picture.h"
@@ -150,7 +151,9 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   if (picture) {
     send_statistics();
     if (MultipassStream* pass = session.multipass; pass && links_->stat_out_buffer && links_->stat_out_count)
-      pass->functions->aux_info(pass, 0, H264_PASS_WRITE, links_->stat_out_buffer, *links_->stat_out_count);
+      // Not every picture has a record: none is sent twice.
+      pass->functions->aux_info(pass, 0, H264_PASS_WRITE, links_->stat_out_buffer,
+                                std::exchange(*links_->stat_out_count, 0));
     if (user_bytes)
       session.stream->functions->aux_info(session.stream, 0, H264_AUX_USER_BYTES,
                                           const_cast<u8*>(unit.user_bytes), unit.user_byte_count);

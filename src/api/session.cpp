@@ -80,6 +80,9 @@ void set_up_file_pass(EncoderHandle& handle) {
 int read_options(EncoderHandle& handle, u32 options, const uintptr_t* words) {
   const bool constant_qp = handle.settings.RCMode == static_cast<i32>(RateMode::ConstantQp);
   const u32 pass = options & H264_INIT_PASS_MASK;
+  // A range belongs to the statistics that it was given for.
+  if (pass && pass != H264_INIT_RANGE_PASS)
+    handle.settings.StatFirstRecord = handle.settings.StatRecordCount = 0;
   if ((options & 0x100) && words) {
     auto* stream = reinterpret_cast<MultipassStream*>(*words++);
     if (!constant_qp)
@@ -102,11 +105,9 @@ int read_options(EncoderHandle& handle, u32 options, const uintptr_t* words) {
 
 void reset_session(EncoderHandle& handle, OutputStream* stream) {
   MultipassStream* multipass = handle.session.multipass;  // stays until it is given again
-  const u32 stat_out_count = handle.session.stat_out_count;
   handle.session = {};
   handle.session.stream = stream;
   handle.session.multipass = multipass;
-  handle.session.stat_out_count = stat_out_count;
   handle.source_preview = handle.recon_preview = nullptr;
   handle.user_info = nullptr;
   handle.frame_tag = 0;

@@ -208,7 +208,7 @@ int Host::init(uint32_t options, const std::vector<uintptr_t>& words) {
 }
 
 int Host::put(uint32_t options, std::vector<uintptr_t> words) {
-  Bytes picture = clip.frame(frames_put());
+  Bytes picture = clip.frame(frames_put() + skipped);
   Picture& p = pictures_.emplace_back();
   if (with_recon) {
     p.samples.resize(picture.size());

@@ -93,6 +93,7 @@ class Host {
   EncoderHandle* const encoder;
   Sink sink;
   bool with_recon = true;  // it costs time: switch it off where nobody looks
+  int skipped = 0;         // frames of the clip that are left out
 
  private:
   struct Picture {

@@ -19,16 +19,31 @@ using test_host::Host;
 
 std::string g_notes;
 
-void take_note(const char* format, ...) {
+void note(const char* format, va_list args) {
   char text[512];
+  std::vsnprintf(text, sizeof text, format, args);
+  g_notes += text;
+}
+void take_note(const char* format, ...) {
   va_list args;
   va_start(args, format);
-  std::vsnprintf(text, sizeof text, format, args);
+  note(format, args);
   va_end(args);
-  g_notes += std::string(text) + "\n";
+  g_notes += "\n";
+}
+// The life of the instance; finer levels tell of each picture.
+void take_debug_note(void* instance, int level, const char* format, ...) {
+  if (level > 1) return;
+  va_list args;
+  va_start(args, format);
+  note(format, args);
+  va_end(args);
+  g_notes += instance ? "\n" : " of nobody\n";
 }
 void* noting_resources(const char* name) {
-  return std::strcmp(name, "inf_printf") ? test_host::resources()(name) : reinterpret_cast<void*>(&take_note);
+  if (!std::strcmp(name, "inf_printf")) return reinterpret_cast<void*>(&take_note);
+  if (!std::strcmp(name, "dbg_printf")) return reinterpret_cast<void*>(&take_debug_note);
+  return test_host::resources()(name);
 }
 
 double psnr(const Bytes& a, const Bytes& b, size_t frame, size_t from, size_t size) {
@@ -56,8 +71,9 @@ TEST(Instance, ReportsItsSession) {
   const std::string line = "\n" + std::string(80, '-') + "\n";
   const std::string text = std::regex_replace(g_notes, std::regex(" *[0-9]+([.:][0-9]+)*"), "#");
   EXPECT_EQ(text,
-            "Creating Tarnwell (Keystone) H.#/AVC video encoder ...\n  Version:#\n  Platform: Linux#bit "
-            "(Plain-C)\n" +
+            "Creating Tarnwell (Keystone) H.#/AVC video encoder ...\n  Version:#\n"
+            "H.#/AVC: Creating new encoder instance ...\n  Platform: Linux#bit (Plain-C)\n"
+            "H.#/AVC: Initializing encoder instance ...\nH.#/AVC: Finishing encoding session ...\n" +
                 line +
                 "  H.# Encoding Done.\n  Format:     H.# High Generic Preset High@#,#x#@#p -#:-#\n"
                 "  Chroma:#\n  Bitdepth:# bit\n" +
@@ -140,8 +156,13 @@ TEST(Instance, RefusesImpossibleSettings) {
   OutVideoSettings settings = test_host::make_settings(5, Clip{}, {});
   settings.profile_id = 99;
   test_host::take_messages();
-  EXPECT_EQ(h264OutVideoNew(test_host::resources(), &settings), nullptr);
+  g_notes.clear();
+  EXPECT_EQ(h264OutVideoNew(noting_resources, &settings), nullptr);
   EXPECT_FALSE(test_host::take_messages().empty());
+  EXPECT_NE(
+      g_notes.find("H.264/AVC: \t \t check settings failed.\nH.264/AVC: Destroying encoder instance ...\n"),
+      std::string::npos)
+      << g_notes;
   EXPECT_EQ(h264OutVideoNew(test_host::resources(), nullptr), nullptr);
 }
 

@@ -51,14 +51,14 @@ struct Statistics : MultipassStream {
 };
 
 // How far the stream is off its average rate, as a share.
-double rate_error(const Host& host) {
-  return std::abs(8.0 * host.sink.stream.size() * 25 / kFrames / 200000 - 1);
+double rate_error(const Host& host, int frames = kFrames) {
+  return std::abs(8.0 * host.sink.stream.size() * 25 / frames / 200000 - 1);
 }
 
-void run(Host& host, uint32_t options, const std::vector<uintptr_t>& words = {}) {
+void run(Host& host, uint32_t options, const std::vector<uintptr_t>& words = {}, int frames = kFrames) {
   host.sink.stream.clear();
   ASSERT_EQ(host.init(options, words), 0);
-  host.put_frames(kFrames);
+  host.put_frames(frames);
   EXPECT_EQ(host.done(), 0);
 }
 
@@ -86,6 +86,15 @@ TEST(Passes, MeetInTheHostsStream) {
   EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
   EXPECT_LT(rate_error(second), 0.05);
   EXPECT_EQ(referee::check(second.sink.stream, second.recon()), "");
+
+  // A part of the clip coded again, with its share of the statistics.
+  const StatisticsRange range{kFrames / 2, kFrames / 2};
+  second.with_recon = false;
+  second.skipped = kFrames / 2 - second.frames_put();
+  const Bytes stored = statistics.stored;
+  run(second, H264_INIT_RANGE_PASS, {reinterpret_cast<uintptr_t>(&range)}, kFrames / 2);
+  EXPECT_LT(rate_error(second, kFrames / 2), 0.05);
+  EXPECT_EQ(statistics.stored, stored) << "a part has nothing to say about the whole";
 
   // A second pass without statistics is a first one.
   Statistics empty;

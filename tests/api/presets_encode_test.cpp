@@ -25,8 +25,8 @@ bool fill_defaults(int preset, OutVideoSettings& s) {
 
 // Every picture takes the same number of bytes.
 bool has_fixed_pictures(int preset) {
-  return preset == 18 || preset == 19 || preset == 33 || preset == 34 || preset == 72 || preset == 82 || preset == 106 ||
-         (preset >= 87 && preset <= 92);
+  return preset == 18 || preset == 19 || preset == 33 || preset == 34 || preset == 72 || preset == 82 ||
+         preset == 106 || (preset >= 87 && preset <= 92);
 }
 
 std::vector<int> all_presets() {

@@ -109,6 +109,15 @@ TEST(Records, DescribeEachUnit) {
   EXPECT_EQ(end.timestamps().picture_code, 0);
 }
 
+TEST(Records, OfTheEndHaveNothingOfThePictureBefore) {
+  const Clip clip{64, 48};
+  const test_host::Result result =
+      test_host::encode(test_host::make_settings(kHigh, clip, {}), clip, 1, false);
+  ASSERT_EQ(result.units.size(), 2u);
+  EXPECT_EQ(result.units[0].timestamps().sequence, 3);
+  EXPECT_EQ(result.units[1].timestamps().sequence, 0);
+}
+
 // What came with the frames comes back with their units, and time stamps follow the host's clock.
 TEST(Records, BringBackWhatCameWithTheFrame) {
   const Clip clip;
