@@ -302,6 +302,7 @@ void EncodingSession::DeliverUnit(Flight& f) {
   BitWriter& out = f.slot->output;
   if (out.failed()) {
     printers_.err_printf("H.264/AVC Error: no memory for the coded picture %d.", c.display_number / 2);
+    lost_picture_ = true;
     return;
   }
   if (!callback_) return;

@@ -80,13 +80,14 @@ int CVideoEncoderAVC::WriteEndOfStream() {
 }
 
 int CVideoEncoderAVC::Close() {
+  const bool incomplete = session_ && session_->HasLostPicture();
   if (session_) session_->GetStatistics(last_statistics_);
   session_.reset();
   // A change that came too late for this session is there for the next one.
   if (settings_->HasDueChange(std::numeric_limits<i32>::max())) settings_->Adopt();
   settings_->Release();
   state_ = EncoderState::Closed;
-  return 0;
+  return incomplete ? 2 : 0;
 }
 
 int CVideoEncoderAVC::PutFrame(const FrameDescriptor& frame) {

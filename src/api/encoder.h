@@ -48,7 +48,7 @@ class CVideoEncoderAVC {
   int Start(int first_time);  // a new sequence in the same session, after Finish
   int Finish();               // drops what waits for its turn, delivers what is being coded
   int WriteEndOfStream();
-  int Close();
+  int Close();  // 0, or 2 when the stream lacks a picture that there was no memory for
 
   int PutFrame(const FrameDescriptor& frame);  // 0, 4 not ready, or the input queue's refusal
   int Flush();                                 // returns when everything has been delivered

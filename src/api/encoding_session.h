@@ -54,6 +54,7 @@ class EncodingSession {
   void RepeatParameterSets() { repeat_parameter_sets_ = true; }
   i32 NextFrame() { return source_ ? source_->GetFrameCounter() : 0; }
   void GetStatistics(EncoderStatistics& out) const;
+  bool HasLostPicture() const { return lost_picture_; }  // there was no memory for it
 
  private:
   static int RunLoop(void* session);
@@ -119,6 +120,7 @@ class EncodingSession {
   EncoderStatistics statistics_;
   u64 start_time_ = 0;
   CodedUnitInfo unit_;
+  std::atomic<bool> lost_picture_{false};
   ConverterContext* converter_ = nullptr;  // for previews; null switches them off
   AlignedBuffer<u8> preview_[2];
   AlignedBuffer<u32> ssim_sums_;

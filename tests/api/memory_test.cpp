@@ -106,11 +106,12 @@ TEST(Memory, MayBeGoneOnceTheSessionRuns) {
   host.put_frames(5);
   g_gone = true;
   host.with_recon = false;
-  for (int i = 0; i < 200; ++i) host.put();
+  int accepted = 5;
+  for (int i = 0; i < 200; ++i) accepted += host.put() == 0;
   g_gone = false;
-  EXPECT_EQ(host.done(), 0);
-  const std::vector<std::string> messages = test_host::take_messages();
-  EXPECT_TRUE(host.sink.units.size() == 206 || !messages.empty()) << host.sink.units.size();
+  const bool complete = host.done() == 0;
+  EXPECT_EQ(host.sink.units.size() == size_t(accepted) + 1, complete) << "a stream with holes is no success";
+  EXPECT_TRUE((accepted == 205 && complete) || !test_host::take_messages().empty());
 }
 
 }  // namespace
