@@ -25,6 +25,17 @@ void copy_rows(u8* to, const void* from, size_t row_bytes, int rows, size_t stri
   for (int y = 0; y < rows; ++y, line += stride_bytes, to += row_bytes) std::memcpy(to, line, row_bytes);
 }
 
+// The samples of a preview. Grey, for pictures without colour never write theirs.
+bool allocate_preview(AlignedBuffer<u8>& buffer, size_t samples, int bit_depth, CExtAllacator allocator) {
+  const bool deep = bit_depth > 8;
+  if (!buffer.allocate(deep ? 2 * samples : samples, allocator)) return false;
+  if (deep)
+    std::fill_n(reinterpret_cast<u16*>(buffer.data()), samples, static_cast<u16>(1 << (bit_depth - 1)));
+  else
+    std::fill_n(buffer.data(), samples, u8{128});
+  return true;
+}
+
 }  // namespace
 
 void EncodingSession::DeliverAll() {
@@ -265,7 +276,8 @@ void EncodingSession::DeliverPreviews(const EncFrameContext& c) {
     // A second field's planes start inside the frame that both make.
     const SamplePlanes& planes = kind ? c.picture->frame->planes : c.frame->picture.planes;
     AlignedBuffer<u8>& buffer = preview_[kind];
-    if (!buffer && !buffer.allocate(size_t(luma->width) * luma->height * 3 * sample, allocator_)) {
+    if (!buffer &&
+        !allocate_preview(buffer, size_t{3} * luma->width * luma->height, coding.bit_depth, allocator_)) {
       printers_.err_printf("%s", kErrors[kind]);
       return;
     }

@@ -1,6 +1,8 @@
 // The records that describe each access unit to the host, against what the stream itself says.
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "api/host_support.h"
 #include "referee/stream_reader.h"
 
@@ -171,6 +173,23 @@ TEST(Records, FollowTheSettingsForTimeStamps) {
     EXPECT_EQ(first.pts, first_pts * kFrame);
     for (const Unit& unit : result.units) EXPECT_LE(unit.timestamps().dts, unit.timestamps().pts);
   }
+}
+
+// Film at the rate of the display: every other picture stays for three fields.
+TEST(Records, SpreadFilmOverTheFieldsOfTheDisplay) {
+  Clip clip{64, 48};
+  clip.rate = 30;
+  const auto result = test_host::encode(
+      test_host::make_settings(kHigh, clip, {{"video_pulldown_flag", 1}, {"reordering_delay", 3}}), clip, 9,
+      false);
+  EXPECT_EQ(result.units[0].get<AuxSequenceInfo>(H264_AUX_SEQUENCE).frame_rate_code, 5u);
+  EXPECT_EQ(result.units[0].timestamps().dts, -4 * 900000) << "a delay of nine fields";
+  std::map<int64_t, uint32_t> repeats;
+  for (const Unit& unit : result.units)
+    if (const auto t = unit.timestamps(); t.picture_code)
+      repeats[t.pts / 900000] = unit.get<AuxPictureInfo>(H264_AUX_PICTURE).repeat_flag;
+  EXPECT_EQ(repeats, (std::map<int64_t, uint32_t>{
+                         {0, 0}, {1, 1}, {2, 0}, {3, 1}, {5, 0}, {6, 1}, {7, 0}, {8, 1}, {10, 0}}));
 }
 
 }  // namespace
