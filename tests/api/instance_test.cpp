@@ -92,21 +92,52 @@ TEST(Instance, ReportsItsSession) {
                 "  Load   (average):#\n" +
                 line);
 
-  // The figures behind it.
-  Bytes source;
-  for (int i = 0; i < 10; ++i) {
-    const Bytes frame = clip.frame(i);
-    source.insert(source.end(), frame.begin(), frame.end());
-  }
-  const auto s = host.sink.units[9].get<AuxStatisticsInfo>(H264_AUX_STATISTICS);
-  const size_t luma = 176 * 144, frame = luma * 3 / 2;
-  const Bytes recon = host.recon();
-  EXPECT_NEAR(s.psnr_overall[0], psnr(source, recon, frame, 0, luma), 1e-6);
-  EXPECT_NEAR(s.psnr_overall[1], psnr(source, recon, frame, luma, luma / 4), 1e-6);
-  EXPECT_NEAR(s.psnr_overall[2], psnr(source, recon, frame, luma * 5 / 4, luma / 4), 1e-6);
-  EXPECT_NEAR(s.psnr_overall[3], psnr(source, recon, frame, 0, frame), 1e-6);
   EXPECT_NE(g_notes.find(std::to_string(host.sink.stream.size() - 5) + " bytes"), std::string::npos)
       << "without the end of the sequence";
+}
+
+// Against the pictures themselves, coded as frames and as fields.
+TEST(Instance, MeasuresItsQuality) {
+  for (int structure : {0, 1}) {
+    SCOPED_TRACE(structure);
+    const Clip clip{352, 300};
+    Host host(test_host::make_settings(5, clip,
+                                       {{"calc_quality", 3},
+                                        {"interlace_mode", structure},
+                                        {"reordering_delay", 1},
+                                        {"b_slice_reference", 0},
+                                        {"b_slice_pyramid", 0},
+                                        {"adaptive_b_frames", 0}}),
+              clip);
+    ASSERT_EQ(host.init(), 0);
+    constexpr int kFrames = 4;
+    host.put_frames(kFrames);
+    ASSERT_EQ(host.done(), 0);
+    Bytes source;
+    for (int i = 0; i < kFrames; ++i) {
+      const Bytes frame = clip.frame(i);
+      source.insert(source.end(), frame.begin(), frame.end());
+    }
+    const Bytes recon = host.recon();
+    const size_t luma = clip.width * clip.height, frame = luma * 3 / 2, last = (kFrames - 1) * frame;
+    const auto& units = host.sink.units;
+    const auto s = units[units.size() - 2].get<AuxStatisticsInfo>(H264_AUX_STATISTICS);
+    EXPECT_NEAR(s.psnr_overall[0], psnr(source, recon, frame, 0, luma), 1e-6);
+    EXPECT_NEAR(s.psnr_overall[1], psnr(source, recon, frame, luma, luma / 4), 1e-6);
+    EXPECT_NEAR(s.psnr_overall[2], psnr(source, recon, frame, luma * 5 / 4, luma / 4), 1e-6);
+    EXPECT_NEAR(s.psnr_overall[3], psnr(source, recon, frame, 0, frame), 1e-6);
+
+    // The last picture: a frame, or the lower field.
+    const auto picture = [&](const Bytes& frames) {
+      Bytes rows;
+      for (int y = structure; y < clip.height; y += 1 + structure) {
+        const auto row = frames.begin() + last + y * clip.width;
+        rows.insert(rows.end(), row, row + clip.width);
+      }
+      return rows;
+    };
+    EXPECT_NEAR(s.psnr_picture[0], psnr(picture(source), picture(recon), luma, 0, luma >> structure), 1e-6);
+  }
 }
 
 // The configuration module stands beside the library, which is this program here.
