@@ -50,7 +50,7 @@ void StdVideoCallback::send(u32 id, Record& record) const {
 }
 
 void StdVideoCallback::send_parameter_set_records(const CodedUnitInfo& unit) const {
-  const EncSettings& s = *settings_;
+  const EncSettings& s = settings_;
   if (unit.has_sps) {
     AuxSequenceInfo sequence{};
     sequence.frame_rate_code =
@@ -79,11 +79,11 @@ void StdVideoCallback::send_parameter_set_records(const CodedUnitInfo& unit) con
 
 void StdVideoCallback::send_picture_records(CodedUnitInfo& unit) const {
   AuxPictureInfo picture{};
-  picture.picture_code = picture_code(*settings_, unit.picture_type);
+  picture.picture_code = picture_code(settings_, unit.picture_type);
   picture.frame_number = unit.pts / 2;
   picture.repeat_flag = unit.pic_struct >= 5 && unit.pic_struct <= 8;
-  picture.top_field_first = settings_->TopFieldFirst;
-  picture.frame_picture = settings_->InterlaceMode != 1;
+  picture.top_field_first = settings_.TopFieldFirst;
+  picture.frame_picture = settings_.InterlaceMode != 1;
   send(H264_AUX_PICTURE, picture);
   static_assert(sizeof(AuxPictureTimingInfo) == sizeof unit.picture_timing_block);
   static_assert(sizeof(AuxBufferingPeriodInfo) == sizeof unit.buffering_period_block);
@@ -119,8 +119,8 @@ void StdVideoCallback::send_statistics() {
   buffer.fullness_before = s.fullness_before;
   buffer.fullness_after = s.fullness_after;
   buffer.cpb_removal_delay = s.last_removal_delay;
-  buffer.fullness_units = settings_->CpbFullnessUnits;
-  buffer.cpb_size = settings_->CpbSize;
+  buffer.fullness_units = settings_.CpbFullnessUnits;
+  buffer.cpb_size = settings_.CpbSize;
   send(H264_AUX_BUFFER, buffer);
   printers_.dbg_printf(instance_, 4, "H.264/AVC: beg fullness = %d, end fullness = %d", s.fullness_before,
                        s.fullness_after);
@@ -137,6 +137,8 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
     else if (unit.kind == 4 || unit.kind == 5)
       printers_.dbg_printf(instance_, 3, "H.264/AVC: New chapter started at frame %d.",
                            unit.display_number / 2);
+    PictureFormat format;
+    if (unit.has_sps) encoder_.GetSettings(settings_, format, links_);  // they may have changed
     send_parameter_set_records(unit);
     send_picture_records(unit);
   }
@@ -150,10 +152,10 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   const bool user_bytes = picture && unit.user_bytes && unit.user_byte_count > 0;
   if (picture) {
     send_statistics();
-    if (MultipassStream* pass = session.multipass; pass && links_->stat_out_buffer && links_->stat_out_count)
+    if (MultipassStream* pass = session.multipass; pass && links_.stat_out_buffer && links_.stat_out_count)
       // Not every picture has a record: none is sent twice.
-      pass->functions->aux_info(pass, 0, H264_PASS_WRITE, links_->stat_out_buffer,
-                                std::exchange(*links_->stat_out_count, 0));
+      pass->functions->aux_info(pass, 0, H264_PASS_WRITE, links_.stat_out_buffer,
+                                std::exchange(*links_.stat_out_count, 0));
     if (user_bytes)
       session.stream->functions->aux_info(session.stream, 0, H264_AUX_USER_BYTES,
                                           const_cast<u8*>(unit.user_bytes), unit.user_byte_count);
@@ -164,7 +166,7 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   FrameUserInfo info{};
   if (user_bytes) std::memcpy(&info, unit.user_bytes, std::min<size_t>(sizeof info, unit.user_byte_count));
   AuxTimestampInfo stamp;
-  fill_timestamp_info(*settings_, printers_, unit.picture_type, unit.has_sps, unit.size, unit.dts, unit.pts,
+  fill_timestamp_info(settings_, printers_, unit.picture_type, unit.has_sps, unit.size, unit.dts, unit.pts,
                       session.display_delay, user_bytes ? &info : nullptr, stamp);
   const bool anchor = unit.picture_type == kPictureI || unit.picture_type == kPictureP;
   if (anchor && (unit.picture_flags & (kPicFrame | kPicFirstField))) session.last_reference = unit.pts;

@@ -24,10 +24,10 @@ class StdVideoCallback final : public IVideoCallback {
   StdVideoCallback(void* instance, const PrinterTable& printers, const CVideoEncoderAVC& encoder)
       : instance_(instance), printers_(printers), encoder_(encoder) {}
 
-  // The settings and the session stay with the instance.
+  // The session and what the links point to stay with the instance.
   void attach(const EncSettings& settings, const SettingsLinks& links, OutputSession& session) {
-    settings_ = &settings;
-    links_ = &links;
+    settings_ = settings;
+    links_ = links;
     session_ = &session;
     last_total_ms_ = last_pure_ms_ = 0;
     ended_ = false;
@@ -51,8 +51,8 @@ class StdVideoCallback final : public IVideoCallback {
   void* const instance_;
   const PrinterTable& printers_;
   const CVideoEncoderAVC& encoder_;
-  const EncSettings* settings_ = nullptr;
-  const SettingsLinks* links_ = nullptr;
+  EncSettings settings_{};  // as they are since the last sequence parameter set
+  SettingsLinks links_;
   OutputSession* session_ = nullptr;
   u64 last_total_ms_ = 0, last_pure_ms_ = 0;
   std::atomic<bool> ended_{false};

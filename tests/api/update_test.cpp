@@ -93,10 +93,14 @@ TEST_P(Updates, TakeEffectWithTheNextIdrPicture) {
   EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
 
   int idr = 0;
-  for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
-    if (unit.slices[0].idr) {
+  const std::vector<AccessUnit> units = referee::read_stream(host.sink.stream);
+  for (size_t i = 0; i < units.size(); ++i)
+    if (units[i].slices[0].idr) {
       const bool changed = idr++ >= 2;
-      EXPECT_TRUE(!change.shows || change.shows(unit) == changed) << "IDR picture " << idr;
+      EXPECT_TRUE(!change.shows || change.shows(units[i]) == changed) << "IDR picture " << idr;
+      const auto record = host.sink.units[i].get<AuxSequenceInfo>(H264_AUX_SEQUENCE);
+      const auto* hrd = units[i].sps().vui.hrd();
+      EXPECT_TRUE(!hrd || record.max_bit_rate == hrd->bit_rate()) << record.max_bit_rate;
     }
   EXPECT_EQ(idr, 4);
 }
