@@ -9,22 +9,22 @@ namespace h264 {
 
 constexpr double kLeastScale = 0.01;  // in divisions
 
-double ABR_RC::OnePassScale(const EncFrameContext& c, double given) {
+double ABR_RC::OnePassScale(const EncFrameContext& c) {
   const int t = record_.type;
   ahead_.isolated = c.frame && c.frame->group_end;
-  double scale = given;
+  double scale = 0;
   if (t >= kPictureB) {
-    if (!given) scale = BPictureScale();
+    scale = BPictureScale();
   } else {
     if (c.frame) LookAhead(c);
     SmoothComplexity(c);
-    if (!given) scale = FitToBuffer(c, AnchorScale(c));
+    scale = FitToBuffer(c, AnchorScale(c));
     first_picture_ = false;
   }
 
   // Dark pictures with motion: what is lost there isn't seen.
   const i32 analysed = c.intra_mb_count + c.inter_mb_count;
-  if (c.frame && !given && t != kPictureI && c.luma_mean >= 0 && c.luma_mean < 28 &&
+  if (c.frame && t != kPictureI && c.luma_mean >= 0 && c.luma_mean < 28 &&
       c.static_mb_count < 0.2 * analysed && complexity_ > 250.0 * picture_mbs())
     scale *= 1.35;
 

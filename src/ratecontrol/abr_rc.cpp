@@ -58,20 +58,28 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   OpenPicture(c);
   if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
   plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
-  if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) pass_ = 1;  // more pictures than the first pass had
+  if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) LeavePlan();
   if (needs_estimate_) EstimateFirstScale();
   needs_estimate_ = false;
 
   const int t = record_.type;
-  double given = forced ? kPFactor * std::exp2((c.qp - 12) / 6.0) : 0;
-  if (is_precoded(&c)) given = last_scale_[t];
-  if (!forced && pass_ >= 2) given = TwoPassScale();
-  underflow_ = false;
-  const double scale = OnePassScale(c, given);  // its model stays up to date in every case
+  double scale = last_scale_[t];  // of a pre-coded unit: it has none of its own
+  if (forced && !is_precoded(&c)) scale = kPFactor * std::exp2((c.qp - 12) / 6.0);
+  if (!forced) {
+    underflow_ = false;
+    scale = pass_ >= 2 ? TwoPassScale() : OnePassScale(c);
+  }
   scale_ = last_scale_[t] = std::clamp(scale, min_scale_[t], max_scale_[t]);
   const EncSettings& s = settings();
   const int qp = std::clamp(static_cast<int>(scale_to_qp(scale_) + 0.5), s.QuantMin, s.QuantMax);
   return record_.qp = forced ? c.qp : qp;
+}
+
+// More pictures than the first pass had: the rest is coded in one pass. Its model starts anew, from the
+// scales that the plan has reached.
+void ABR_RC::LeavePlan() {
+  pass_ = 1;
+  spent_bits_ = target_bits_ = 0;
 }
 
 void ABR_RC::EstimateFirstScale() {
@@ -160,18 +168,16 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   spent_bits_ += double(access_unit_bits);
   target_bits_ += record_.duration * bits_per_tick_;
   if (t == kPictureI) last_i_number_ = record_.number;
-  if (!is_precoded(c)) Learn(c, access_unit_bits);
+  if (pass_ < 2 && !is_precoded(c)) Learn(c, access_unit_bits);
   spent_bits_ += double(hrd_.GetFillerBits());
 }
 
 // The shares of I and B pictures and the pull towards the I pictures' scale leave the model off by a constant
-// factor, more than the overspend correction may make good, and a new scene by another one: learn it.
+// factor, more than the overspend correction may make good: learn it. At a constant rate the buffer tells.
 void ABR_RC::CorrectModel() {
+  if (hrd_.IsEnabled() && hrd_.IsCbr()) return;
   if (record_.qp <= settings().QuantMin || record_.qp >= settings().QuantMax) return;
-  double change = 0.004 * std::clamp(Overspend() / BalanceBits(), -1.0, 1.0);
-  // At a constant bit rate filler hides what isn't spent: there a full buffer tells.
-  if (hrd_.IsEnabled() && hrd_.IsCbr())
-    change = 5 * change - 0.15 * std::max(hrd_.GetFullnessRatio() - 0.8, 0.0);
+  const double change = 0.004 * std::clamp(Overspend() / BalanceBits(), -1.0, 1.0);
   correction_ = std::clamp(correction_ * (1 + change), 0.2, 4.0);
 }
 

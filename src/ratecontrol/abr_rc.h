@@ -41,12 +41,13 @@ class ABR_RC final : public RateControl {
   };
 
   void EstimateFirstScale();
+  void LeavePlan();
   void Learn(const EncFrameContext* context, i64 bits);
   void CorrectModel();
   i64 BitsToKeep(const EncFrameContext& context) const;
 
   // One pass (abr_one_pass.cpp).
-  double OnePassScale(const EncFrameContext& context, double given);  // given: 0, or the scale in a replay
+  double OnePassScale(const EncFrameContext& context);
   void LookAhead(const EncFrameContext& context);
   double BPictureScale();
   void SmoothComplexity(const EncFrameContext& context);
@@ -69,7 +70,6 @@ class ABR_RC final : public RateControl {
 
   // Two passes (abr_two_pass.cpp).
   double TwoPassScale();
-  double PlanCorrection(double factor) const;
 
   // From the settings.
   bool cbr_ = false;

@@ -21,9 +21,9 @@ i32 to_i32(double value) { return static_cast<i32>(std::clamp(value, -2147483647
 
 i64 fullness_in_bits(i32 value, i32 units, i64 cpb_size, i64 bit_rate) {
   double bits = 0;
-  if (units == 0) bits = std::floor(cpb_size * (value / 100.0));
+  if (units == 0) bits = std::floor(double(cpb_size) * value / 100.0);
   if (units == 1) bits = value;
-  if (units == 2) bits = std::floor(value * (bit_rate / kClock));
+  if (units == 2) bits = std::floor(double(bit_rate) * value / kClock);
   return std::clamp<i64>(static_cast<i64>(bits), 0, cpb_size);
 }
 

@@ -42,8 +42,10 @@ i64 largest_size(const CodingContext& coding) {
       return 1250304;
     case 95:
       return 1999872;
-    default:
-      return i64{s.HssRate / 8} * std::max(s.NumUnitsInTick, 1) / std::max(s.TimeScale, 1);
+    default: {
+      const i32 units = std::max(s.NumUnitsInTick, 1), rate = s.TimeScale / units;
+      return rate > 0 ? s.HssRate / 8 / rate : i64{s.HssRate / 8} * units / std::max(s.TimeScale, 1);
+    }
   }
 }
 

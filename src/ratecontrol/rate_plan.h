@@ -14,18 +14,22 @@ struct PlannedPicture {
   RcPictureRecord record;
   double first_scale = 1;  // of the first pass
   double scale = 1;
-  double bits = 0;          // expected at `scale`
-  double bits_before = 0;   // sum over the pictures before
-  double level_before = 0;  // of the buffer, after the removal before this one
-  double coming_bits = 0;   // at scale 1: mean of the pictures that build on this one
+  double bits = 0;         // expected at `scale`
+  double bits_before = 0;  // sum over the pictures before, with their filler
+  double coming_bits = 0;  // at scale 1: mean of the pictures that build on this one
   double importance = 1;
-  double relative_scale = 1;
 
   double BitsAt(double at_scale) const;
 };
 
 struct RatePlan {
   explicit RatePlan(CExtAllacator allocator) : entries(allocator) {}
+
+  // Runs a copy of the buffer through the next planned pictures, the first one with `bits`. Above 1: by how
+  // much it shall shrink so that none comes too late; below 1: by how much it may grow before filler is
+  // needed.
+  double BufferPressure(size_t index, double bits, const RcPictureRecord& record, const HRD_State& hrd) const;
+
   HostVector<PlannedPicture> entries;  // in coding order
 };
 
