@@ -23,8 +23,8 @@ CVideoEncoderAVC::CVideoEncoderAVC(const PrinterTable& printers)
 
 CVideoEncoderAVC::~CVideoEncoderAVC() { Close(); }
 
-int CVideoEncoderAVC::GetDefaultSettings(EncSettings& settings, PictureFormat& format) const {
-  return set_default_settings(&settings, &format);
+void CVideoEncoderAVC::GetDefaultSettings(EncSettings& settings, PictureFormat& format) const {
+  set_default_settings(&settings, &format);
 }
 
 int CVideoEncoderAVC::SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links) {
@@ -39,16 +39,16 @@ int CVideoEncoderAVC::UpdateSettings(EncSettings& settings, PictureFormat& forma
   if (session_) {
     settings_->Schedule(settings, session_->NextFrame());
   } else {
-    EncSettings old;
-    SettingsLinks links;
-    settings_->Get(old, format, links);
-    settings_->Set(settings, format, links);
+    const SettingsCopy old = GetSettings();
+    settings_->Set(settings, old.format, old.links);
   }
   return 0;
 }
 
-void CVideoEncoderAVC::GetSettings(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const {
-  settings_->Get(settings, format, links);
+SettingsCopy CVideoEncoderAVC::GetSettings() const {
+  SettingsCopy copy;
+  settings_->Get(copy.settings, copy.format, copy.links);
+  return copy;
 }
 
 int CVideoEncoderAVC::SetConfigData(const u8* bytes, int count) {
@@ -69,14 +69,12 @@ int CVideoEncoderAVC::Init(IVideoCallback* callback, int first_time) {
 
 int CVideoEncoderAVC::Start(int first_time) { return session_ ? session_->Start(first_time) : 1; }
 
-int CVideoEncoderAVC::Finish() {
+void CVideoEncoderAVC::Finish() {
   if (session_) session_->Finish();
-  return 0;
 }
 
-int CVideoEncoderAVC::WriteEndOfStream() {
+void CVideoEncoderAVC::WriteEndOfStream() {
   if (session_) session_->WriteEndOfStream();
-  return 0;
 }
 
 int CVideoEncoderAVC::Close() {
@@ -94,24 +92,19 @@ int CVideoEncoderAVC::PutFrame(const FrameDescriptor& frame) {
   return state_ == EncoderState::Ready ? session_->PutFrame(frame) : 4;
 }
 
-int CVideoEncoderAVC::Flush() {
+void CVideoEncoderAVC::Flush() {
   if (session_) session_->Flush();
-  return 0;
 }
 
-int CVideoEncoderAVC::ResetQueue() {
+void CVideoEncoderAVC::ResetQueue() {
   if (session_) session_->ResetQueue();
-  return 0;
 }
 
 int CVideoEncoderAVC::GetParameterSets(u8* buffer, i32& size) {
   constexpr size_t kFirstBytes = 1000;  // the writers grow
   const i32 capacity = size;
-  EncSettings settings;
-  PictureFormat format;
-  SettingsLinks links;
-  settings_->Get(settings, format, links);
-  const StreamParams params = derive_stream_params(settings, format);
+  const SettingsCopy current = GetSettings();
+  const StreamParams params = derive_stream_params(current.settings, current.format);
   BitWriter scratch, out;
   if (!scratch.allocate(kFirstBytes, allocator_) || !out.allocate(kFirstBytes, allocator_)) {
     size = -1;
@@ -131,29 +124,23 @@ int CVideoEncoderAVC::GetParameterSets(u8* buffer, i32& size) {
   return 0;
 }
 
-int CVideoEncoderAVC::AdvanceParameterSetIds() {
+void CVideoEncoderAVC::AdvanceParameterSetIds() {
   settings_->AdvanceParameterSetIds();
   if (session_) session_->RepeatParameterSets();
-  return 0;
 }
 
-int CVideoEncoderAVC::GetStatistics(EncoderStatistics& out) const {
+void CVideoEncoderAVC::GetStatistics(EncoderStatistics& out) const {
   if (session_)
     session_->GetStatistics(out);
   else
     out = last_statistics_;
-  return 0;
 }
 
 int CVideoEncoderAVC::PrintSummary(std::FILE* file) const {
   if (!file) return 1;
   EncoderStatistics statistics;
   GetStatistics(statistics);
-  EncSettings settings;
-  PictureFormat format;
-  SettingsLinks links;
-  settings_->Get(settings, format, links);
-  print_encoding_summary(file, statistics, settings.PrintProgress, 0);
+  print_encoding_summary(file, statistics, GetSettings().settings.PrintProgress, 0);
   return 0;
 }
 

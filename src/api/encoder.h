@@ -21,6 +21,13 @@ class IVideoCallback {
 
 enum class EncoderState : int { Constructed = 0, Ready = 1, Closed = 2 };
 
+// All that the encoder is set up with.
+struct SettingsCopy {
+  EncSettings settings;
+  PictureFormat format;
+  SettingsLinks links;
+};
+
 class EncodingSession;
 class SettingsState;
 
@@ -33,11 +40,11 @@ class CVideoEncoderAVC {
 
   EncoderState GetState() const { return state_; }
 
-  int GetDefaultSettings(EncSettings& settings, PictureFormat& format) const;
+  void GetDefaultSettings(EncSettings& settings, PictureFormat& format) const;
   // Both correct the records in place; 0, or -1 when they can't be used.
   int SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links);
   int UpdateSettings(EncSettings& settings, PictureFormat& format);
-  void GetSettings(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const;
+  SettingsCopy GetSettings() const;
   // Trades speed for quality as settings.PerformanceLevel says (0 fastest, 15). 1: switched off, nothing
   // done.
   int ApplyPerformanceLevel(EncSettings& settings, const PictureFormat& format) const;
@@ -46,18 +53,18 @@ class CVideoEncoderAVC {
   // 0; 2 when memory ran out; another value when a part couldn't start. Close after a failure.
   int Init(IVideoCallback* callback, int first_time);
   int Start(int first_time);  // a new sequence in the same session, after Finish
-  int Finish();               // drops what waits for its turn, delivers what is being coded
-  int WriteEndOfStream();
+  void Finish();              // drops what waits for its turn, delivers what is being coded
+  void WriteEndOfStream();
   int Close();  // 0, or 2 when the stream lacks a picture that there was no memory for
 
   int PutFrame(const FrameDescriptor& frame);  // 0, 4 not ready, or the input queue's refusal
-  int Flush();                                 // returns when everything has been delivered
-  int ResetQueue();
+  void Flush();                                // returns when everything has been delivered
+  void ResetQueue();
   // Writes the parameter sets: 0, -1 no memory, -2 no buffer, 2 too small. `size` takes the bytes needed.
   int GetParameterSets(u8* buffer, i32& size);
-  int AdvanceParameterSetIds();
+  void AdvanceParameterSetIds();
 
-  int GetStatistics(EncoderStatistics& out) const;  // times in milliseconds
+  void GetStatistics(EncoderStatistics& out) const;  // times in milliseconds
   // A summary, or one line of progress when the settings say so. 1: no file.
   int PrintSummary(std::FILE* file) const;
 

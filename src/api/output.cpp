@@ -137,8 +137,7 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
     else if (unit.kind == 4 || unit.kind == 5)
       printers_.dbg_printf(instance_, 3, "H.264/AVC: New chapter started at frame %d.",
                            unit.display_number / 2);
-    PictureFormat format;
-    if (unit.has_sps) encoder_.GetSettings(settings_, format, links_);  // they may have changed
+    if (unit.has_sps) settings_ = encoder_.GetSettings().settings;  // they may have changed
     send_parameter_set_records(unit);
     send_picture_records(unit);
   }

@@ -80,6 +80,11 @@ void set_up_file_pass(EncoderHandle& handle) {
 int read_options(EncoderHandle& handle, u32 options, const uintptr_t* words) {
   const bool constant_qp = handle.settings.RCMode == static_cast<i32>(RateMode::ConstantQp);
   const u32 pass = options & H264_INIT_PASS_MASK;
+  // Every session asks for the file itself: without that it leaves the file alone.
+  if (pass != H264_INIT_FILE_PASS && std::strcmp(handle.settings.StatFile, kStatisticsFile) == 0) {
+    handle.settings.StatFile[0] = 0;
+    handle.settings.Pass = 0;
+  }
   // A range belongs to the statistics that it was given for.
   if (pass && pass != H264_INIT_RANGE_PASS)
     handle.settings.StatFirstRecord = handle.settings.StatRecordCount = 0;
@@ -145,7 +150,9 @@ int32_t h264OutVideoInit(EncoderHandle* handle, OutputStream* stream, uint32_t o
   handle->printers.dbg_printf(handle, 1, "H.264/AVC: Initializing encoder instance ...");
   try {
     reset_session(*handle, stream);
-    handle->encoder.GetSettings(handle->settings, handle->format, handle->links);
+    const SettingsCopy current = handle->encoder.GetSettings();
+    handle->settings = current.settings;
+    handle->format = current.format;
     handle->links.stat_in_buffer = handle->stat_in.data();  // what an earlier session left
     handle->links.stat_out_buffer = handle->stat_out.data();
     std::strcpy(handle->settings.VersionText, kVersion);

@@ -29,11 +29,8 @@ int32_t h264OutVideoConfigureFromHeaders(HostResourceCallback get_rc, const uint
 
 int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings) {
   if (!handle || !settings) return 1;
-  EncSettings current, update;
-  PictureFormat format;
-  SettingsLinks links;
-  handle->encoder.GetSettings(current, format, links);
-  update = current;
+  auto [current, format, links] = handle->encoder.GetSettings();
+  EncSettings update = current;
   if (!convert_public_settings(*settings, update)) return 1;
   merge_settings_update(update, current);
   if (current.WriteSettingsInfo && !handle->config_module.loaded()) {

@@ -96,10 +96,7 @@ void print_size(const PrinterTable& out, double bytes) {
 
 void print_session_summary(EncoderHandle& handle, bool aborted) {
   const PrinterTable& out = handle.printers;
-  EncSettings settings;
-  PictureFormat format;
-  SettingsLinks links;
-  handle.encoder.GetSettings(settings, format, links);
+  const auto [settings, format, links] = handle.encoder.GetSettings();
   EncoderStatistics s;
   handle.encoder.GetStatistics(s);
   const u32 frames = s.frames_coded;

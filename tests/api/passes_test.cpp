@@ -114,11 +114,14 @@ TEST(Passes, MeetInAFile) {
   Host host(test_host::make_settings(5, clip, kFields), clip);
   test_host::take_messages();
   run(host, H264_INIT_FILE_PASS);
+  run(host, 0);  // has nothing to do with the file
   EXPECT_EQ(access("avcstat.log", F_OK), 0);
+  host.skipped = -host.frames_put();  // the same clip again
   run(host, H264_INIT_FILE_PASS);
   EXPECT_NE(access("avcstat.log", F_OK), 0) << "used up";
-  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
   EXPECT_LT(rate_error(host), 0.05);
+  run(host, 0);
+  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
   ASSERT_EQ(chdir("/"), 0);
   EXPECT_EQ(rmdir(folder), 0);
 }
