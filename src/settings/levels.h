@@ -49,7 +49,7 @@ inline constexpr int kLevelRows = sizeof(kLevelLimits) / sizeof(kLevelLimits[0])
 
 bool is_valid_level_code(i32 level);  // a row of the table, or automatic
 int level_row_index(i32 level);
-constexpr i32 level_rank(i32 level) { return level == kLevel1b ? 21 : 2 * level; }
+constexpr i64 level_rank(i32 level) { return level == kLevel1b ? 21 : i64{2} * level; }
 
 // Position of a profile_idc in 66, 77, 88, 100, 110, 122, 144; -1 for another one.
 int profile_factor_index(i32 profile_idc);

@@ -65,12 +65,13 @@ void fit_resolution_to_mb_limit(u32 limit, i32& width, i32& height) {
   const i64 new_height = 32 * (16 * i64{limit} / (2 * new_width));
   if (new_height == 0) {  // wider than a strip of two rows allows
     width = static_cast<i32>(std::clamp<i64>(16 * (i64{limit} / 2), 16, kMaxSide));
-    height = 32;
+    height = limit < 2 ? 16 : 32;
   } else if (new_height < kMaxSide) {
     width = round_up_16(new_width);
     height = static_cast<i32>(new_height);
   } else {
-    width = std::max(round_up_16(w * kMaxSide / h), 16);
+    const i32 most = 16 * static_cast<i32>(limit / (kMaxSide / 16));  // at least 16, or it would be less high
+    width = std::clamp(round_up_16(w * kMaxSide / h), 16, most);
     height = kMaxSide;
   }
 }

@@ -253,8 +253,8 @@ TEST(Performance, PicturesFitAMacroblockLimit) {
   fit_resolution_to_mb_limit(8192, width, height);
   EXPECT_EQ(width, 1920);
   EXPECT_EQ(height, 1088);
-  for (u32 limit : {99u, 396u, 8192u})
-    for (auto [w, h] : {std::pair{16384, 16}, {16, 16384}, {16384, 16384}}) {
+  for (u32 limit : {1u, 99u, 396u, 1351u, 8192u})
+    for (auto [w, h] : {std::pair{16384, 16}, {16, 16384}, {32, 12960}, {16384, 16384}}) {
       width = w, height = h;
       fit_resolution_to_mb_limit(limit, width, height);
       EXPECT_LE(width / 16 * (height / 16), static_cast<i32>(limit)) << w << "x" << h;

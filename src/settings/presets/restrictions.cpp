@@ -53,7 +53,7 @@ void Presets::PinLevel(OutVideoSettings& s, i32 level, const char* subject) {
 bool Presets::AllowLevels(const OutVideoSettings& s, i32 lowest, i32 highest) {
   lowest_level = lowest;
   highest_level = highest;
-  const i32 rank = level_rank(s.level_id);
+  const i64 rank = level_rank(s.level_id);
   return s.level_id == kAutomaticLevel ||
          (is_valid_level_code(s.level_id) && rank >= level_rank(lowest) && rank <= level_rank(highest));
 }
