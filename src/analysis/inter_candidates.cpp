@@ -19,7 +19,7 @@ int capped(i64 cost) { return static_cast<int>(std::min<i64>(cost, kMaxCost)); }
 
 // Averages lose grain: with a strength set, candidates of B slices that average must be better by more.
 int with_grain_bias(const MbContext& ctx, int cost) {
-  if (ctx.frame->source_mode == static_cast<i32>(FrameKind::Fade)) return cost;
+  if (ctx.fades()) return cost;
   return capped(cost + static_cast<i64>(cost) * ctx.settings->FGOStrength / 512);
 }
 

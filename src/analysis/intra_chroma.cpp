@@ -71,7 +71,7 @@ bool code_chroma_intra(MbEncoderContext<Pel>& ctx) {
   };
   predict(kIChromaDc);
   if (have.left()) predict(kIChromaHorizontal);
-  if (have.top && !have.left_mixed()) predict(kIChromaVertical);
+  if (have.top && !have.half_left()) predict(kIChromaVertical);
   if (have.left() && have.top && have.top_left) predict(kIChromaPlane);
 
   ctx.intra_chroma_mode = race.mode;

@@ -176,7 +176,7 @@ void finish_record(LumaCodingRecord<Pel>& luma, const MbRecord& rec, int cbp, u3
 template <class Pel>
 bool code_intra8x8(MbEncoderContext<Pel>& ctx, u32 types) {
   const IntraNeighbours mb = intra_neighbours(ctx);
-  if (mb.left_mixed()) return false;
+  if (mb.split_corner()) return false;
   const MbEdge<Pel> mb_samples = mb_edge(ctx, 0);
   LumaCodingRecord<Pel>& luma = ctx.trial_luma();
   const i32 bonus = 2 * ctx.lambda_mv, limit = give_up_cost(ctx, 1);

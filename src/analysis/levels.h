@@ -22,4 +22,25 @@ inline u64 nonzero_levels64(const i16* levels) {
   return mask;
 }
 
+// The bits that the magnitudes of 16 levels take, added up in the low words of a vector's halves.
+inline __m128i magnitude_bits(const i16* levels) {
+  // A float's exponent is the place of the first bit plus 127, and 0 for 0.
+  const auto exponents = [](__m128i doubled) {
+    const __m128i number = _mm_castps_si128(_mm_cvtepi32_ps(_mm_srai_epi32(doubled, 16)));
+    return _mm_srli_epi32(_mm_slli_epi32(number, 1), 24);
+  };
+  __m128i sum = _mm_setzero_si128();
+  for (int i = 0; i < 16; i += 8) {
+    const __m128i v = _mm_loadu_si128(reinterpret_cast<const __m128i*>(levels + i));
+    const __m128i places =
+        _mm_packs_epi32(exponents(_mm_unpacklo_epi16(v, v)), exponents(_mm_unpackhi_epi16(v, v)));
+    sum = _mm_add_epi16(sum, _mm_subs_epu16(places, _mm_set1_epi16(126)));
+  }
+  return _mm_sad_epu8(sum, _mm_setzero_si128());
+}
+
+inline int add_halves(__m128i v) {
+  return _mm_cvtsi128_si32(v) + _mm_cvtsi128_si32(_mm_unpackhi_epi64(v, v));
+}
+
 }  // namespace h264

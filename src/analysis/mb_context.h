@@ -148,6 +148,9 @@ struct MbContext {
   int luma_cur = 0, chroma_cur = 0, motion_cur = 0;
   MotionCandidateRecord& trial_motion() { return motion_rec[motion_cur]; }
 
+  // A picture of a fade is exempt from the film-grain bias.
+  bool fades() const { return frame->source_mode == static_cast<i32>(FrameKind::Fade); }
+
   // Bit estimation with `rdo`. Every estimate starts from the contexts as they were before the macroblock.
   MbWriterContext trial_writer;
   int trial_skip_run = 0;

@@ -15,10 +15,14 @@ struct IntraNeighbours {
   u32 left_rows = 0;  // bit y: the sample left of luma row y. They differ only beside an MBAFF pair.
 
   bool left() const { return left_rows == 0xffff; }
-  // One macroblock of the pair to the left is intra, the other isn't. Widespread decoders get some of the
-  // predictions beside such a pair wrong: these stay unused.
-  bool left_mixed() const { return left_rows != 0 && left_rows != 0xffff; }
   bool left(int y, int h) const { return (left_rows >> y & ((1u << h) - 1)) == (1u << h) - 1; }
+
+  // Clause 8.3 judges every sample by the macroblock that holds it. Beside a pair of which only one
+  // macroblock is intra, a widespread decoder doesn't, so that these legal predictions stay unused:
+  // - where only one half of the column may be used: chroma that isn't predicted from 4:2:0 DC values;
+  // - Intra 8x8 where the lower left block may use its corner but not its left column, or the reverse.
+  bool half_left() const { return left(0, 8) != left(8, 8); }
+  bool split_corner() const { return left(7, 1) != left(8, 8); }
 };
 IntraNeighbours intra_neighbours(const MbContext& ctx);
 

@@ -116,7 +116,7 @@ template <class Pel>
 bool wants_intra(MbEncoderContext<Pel>& ctx) {
   if (!(ctx.allowed_types & kAllowIntra)) return false;
   if (!ctx.inter_slice || !ctx.fast_intra) return true;
-  if (sizeof(Pel) > 1 && ctx.frame->source_mode == 2) return true;
+  if (sizeof(Pel) > 1 && ctx.fades()) return true;
   if (pcm_bits(ctx) < ctx.best_bits) return true;
   const int samples = 256 + (ctx.chroma_format ? 2 * 8 * ctx.chroma_height : 0);
   if (!ctx.kept_luma().cbp && !ctx.kept_chroma().chroma_cbp && ctx.best_dist < samples / 2) return false;
@@ -192,8 +192,8 @@ void decide(MbEncoderContext<Pel>& ctx) {
       code_prescribed_intra(ctx);
     return;
   }
-  // Beside a mixed pair not even the DC of 4:2:2 chroma is safe.
-  const bool avoid_intra = ctx.inter_slice && ctx.chroma_format == 2 && intra_neighbours(ctx).left_mixed();
+  // In 4:2:2 no chroma prediction is left then.
+  const bool avoid_intra = ctx.inter_slice && ctx.chroma_format == 2 && intra_neighbours(ctx).half_left();
   if (ctx.inter_slice && (!ctx.air_intra || avoid_intra)) decide_inter(ctx);
   if (ctx.best_cost == kNoCost || (!avoid_intra && wants_intra(ctx))) {
     // P and B pictures may have no intra size of their own; a refreshed macroblock needs one.

@@ -13,9 +13,6 @@
 namespace h264 {
 namespace {
 
-// Source kind whose pictures are exempt from the film-grain bias.
-constexpr int kWeightedSource = 2;
-
 i32 cap(i64 cost) { return static_cast<i32>(std::min<i64>(cost, kMaxCost)); }
 
 // Film grain: a prediction from two pictures averages the grain away, an intra one smears it, so both count
@@ -25,30 +22,40 @@ i64 grain_biased(const MbEncoderContext<Pel>& ctx, u32 kind, i64 dist) {
   const i64 strength = ctx.settings->FGOStrength;
   if (strength <= 0 || !ctx.inter_slice) return dist;
   if (kind & kMbIntra) return dist + strength * dist / (sizeof(Pel) == 1 ? 64 : 32);
-  if (!ctx.b_slice || ctx.frame->source_mode == kWeightedSource) return dist;
+  if (!ctx.b_slice || ctx.fades()) return dist;
   const MotionEntry* m = ctx.motion_rec[ctx.motion_cur].motion;
   int averaged = 0;
   for (int i = 0; i < 4; ++i) averaged += m[i].ref_idx >= 0 && m[4 + i].ref_idx >= 0;
   return averaged ? dist + (averaged + 1) * strength * dist / 1024 : dist;
 }
 
-// Estimates below count half bits.
+// Estimates below count half bits. A level costs 3 and another 4 for each bit of its magnitude; those behind
+// the last one that isn't 0 cost nothing.
+int levels_cost(int count, int magnitude_bits) { return 3 * count + 4 * magnitude_bits; }
 
-// Levels from the last that isn't 0 down to the first. nonzero: a bit for each that isn't.
-int run_cost(const u8* level_cost, const i16* levels, u64 nonzero) {
-  const int zero = level_cost[0];
-  int cost = zero * std::bit_width(nonzero);
-  for (; nonzero; nonzero &= nonzero - 1) cost += level_cost[levels[std::countr_zero(nonzero)]] - zero;
-  return cost;
+int magnitude_bits_of(int level) { return std::bit_width(static_cast<unsigned>(std::abs(level))); }
+
+int block_cost(const i16* block) {
+  return levels_cost(std::bit_width(nonzero_levels(block)), add_halves(magnitude_bits(block)));
 }
 
-int block_cost(const u8* level_cost, const i16* block) {
-  return run_cost(level_cost, block, nonzero_levels(block));
+int block8x8_cost(const i16* block) {
+  __m128i bits = magnitude_bits(block);
+  for (int i = 16; i < 64; i += 16) bits = _mm_add_epi32(bits, magnitude_bits(block + i));
+  return levels_cost(std::bit_width(nonzero_levels64(block)), add_halves(bits));
 }
 
 // Of a block whose DC is coded elsewhere.
-int ac_cost(const u8* level_cost, const i16* block) {
-  return run_cost(level_cost, block + 1, nonzero_levels(block) >> 1);
+int ac_cost(const i16* block) {
+  const int bits = add_halves(magnitude_bits(block)) - magnitude_bits_of(block[0]);
+  return levels_cost(std::bit_width(nonzero_levels(block) >> 1), bits);
+}
+
+int chroma_dc_cost(const i16* levels, int count) {
+  while (count > 0 && !levels[count - 1]) --count;
+  int bits = 0;
+  for (int i = 0; i < count; ++i) bits += magnitude_bits_of(levels[i]);
+  return levels_cost(count, bits);
 }
 
 int motion_cost(const MbContext& ctx, const MotionCandidateRecord& m) {
@@ -77,8 +84,7 @@ template <class Pel>
 int header_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
   const LumaCodingRecord<Pel>& luma = ctx.trial_luma();
   int cost = 14;
-  if (flags & kMbIntra16x16)
-    cost = 4 + (luma.dc_coded ? block_cost(ctx.coding->level_cost, luma.dc_levels) : 0);
+  if (flags & kMbIntra16x16) cost = 4 + (luma.dc_coded ? block_cost(luma.dc_levels) : 0);
   if (ctx.inter_slice)
     cost += (flags & kMbIntra ? 6 << ctx.b_slice : 0) + (flags & kMbInter8x8 ? 12 << ctx.b_slice : 2);
   else
@@ -91,13 +97,12 @@ int header_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
 template <class Pel>
 int luma_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
   const LumaCodingRecord<Pel>& luma = ctx.trial_luma();
-  const u8* level_cost = ctx.coding->level_cost;
   const bool transform8x8 = flags & kMbTransform8x8, ac_only = flags & kMbIntra16x16;
   int cost = 0;
   for (int q = 0; q < 4; ++q) {
     if (!(luma.cbp >> q & 1)) continue;
     if (transform8x8 && ctx.pps->entropy_coding_mode_flag) {
-      cost += 2 + run_cost(level_cost, luma.levels + 64 * q, nonzero_levels64(luma.levels + 64 * q));
+      cost += 2 + block8x8_cost(luma.levels + 64 * q);
       continue;
     }
     const int first = 8 * (q >> 1) + 2 * (q & 1);
@@ -106,7 +111,7 @@ int luma_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
       cost += 2;
       if (!(luma.coded_mask >> (15 - block) & 1)) continue;
       const i16* levels = luma.levels + (transform8x8 ? 64 * q + 16 * j : 16 * block);
-      cost += ac_only ? ac_cost(level_cost, levels) : block_cost(level_cost, levels);
+      cost += ac_only ? ac_cost(levels) : block_cost(levels);
     }
   }
   return cost;
@@ -147,22 +152,18 @@ int estimate_mb_bits(MbEncoderContext<Pel>& ctx, u32 flags) {
 template <class Pel>
 int chroma_bits_estimate(const MbEncoderContext<Pel>& ctx, bool with_mode) {
   const ChromaCodingRecord<Pel>& chroma = ctx.chroma_rec[ctx.chroma_cur];
-  const u8* level_cost = ctx.coding->level_cost;
   const int blocks = ctx.chroma_height / 2;
   int cost = 0;
   if (chroma.chroma_cbp >= 0x10)
-    for (int p = 0; p < 2; ++p) {
-      const i16* dc = chroma.dc_levels[p];
-      cost +=
-          2 + (chroma.dc_coded[p] ? run_cost(level_cost, dc, nonzero_levels(dc) & ((1u << blocks) - 1)) : 0);
-    }
+    for (int p = 0; p < 2; ++p)
+      cost += 2 + (chroma.dc_coded[p] ? chroma_dc_cost(chroma.dc_levels[p], blocks) : 0);
   if (chroma.chroma_cbp >= 0x20) {
     cost += 2;
     for (int p = 0; p < 2; ++p)
-      for (int k = 0; k < blocks; ++k)
-        cost +=
-            2 + (chroma.ac_mask[p] >> (blocks - 1 - k) & 1 ? ac_cost(level_cost, chroma.ac_levels[p] + 16 * k)
-                                                           : 0);
+      for (int k = 0; k < blocks; ++k) {
+        const bool coded = chroma.ac_mask[p] >> (blocks - 1 - k) & 1;
+        cost += 2 + (coded ? ac_cost(chroma.ac_levels[p] + 16 * k) : 0);
+      }
   }
   if (with_mode) cost += 4 * ref_bits(ctx.intra_chroma_mode + 1);
   return cost >> 1;

@@ -3,9 +3,10 @@
 #include "analysis/stream_support.h"
 
 namespace h264 {
-namespace {
 
 void PrintTo(const StreamCase& c, std::ostream* out) { *out << c.name; }
+
+namespace {
 
 std::string name_of(const testing::TestParamInfo<StreamCase>& info) { return info.param.name; }
 
@@ -14,6 +15,13 @@ void best(EncSettings& s) {
   s.RDOMode = 3;
   s.HadamardTransform = 1;
   s.QuantOptimization = 2;
+}
+
+// The value 2: careful in reference pictures only.
+void best_references(EncSettings& s) {
+  s.RDOMode = s.HadamardTransform = 2;
+  s.SubPelMode = 3;
+  s.FastIntraDecision = s.FastInterDecision = s.FastSBME = s.FastMRME = 2;
 }
 
 void fast(EncSettings& s) { s.FastIntraDecision = s.FastInterDecision = s.FastSBME = s.FastMRME = 1; }
@@ -48,7 +56,7 @@ void expect_exact(const StreamCase& c) {
   for (u32 seed = 1; seed <= 2; ++seed) {
     const StreamResult r = code_and_check<Pel>(c, seed);
     EXPECT_EQ(r.error, "") << "seed " << seed;
-    if (!c.emergency && !c.noise && c.qp < 30) EXPECT_GT(r.psnr, 33);
+    EXPECT_GT(r.psnr, c.emergency || c.noise || c.qp >= 30 ? 0 : 33);
     kinds |= r.kinds;
   }
   EXPECT_EQ(kinds & c.needs, c.needs) << "the stream doesn't hold what it should";
@@ -106,7 +114,13 @@ INSTANTIATE_TEST_SUITE_P(
                    .refresh = 40,
                    .tune = constrained},
         StreamCase{.name = "MbaffOnePair", .types = "IPB", .mb_width = 1, .mb_height = 2, .mbaff = true},
-        StreamCase{.name = "Mbaff422", .types = "IPBB", .mbaff = true, .profile = 122, .chroma_format = 2},
+        StreamCase{.name = "Mbaff422",
+                   .types = "IPRBB",
+                   .mbaff = true,
+                   .profile = 122,
+                   .chroma_format = 2,
+                   .weights = true,
+                   .tune = best_references},
         StreamCase{.name = "Skipped",
                    .types = "IPBB",
                    .mbaff = true,
@@ -124,7 +138,8 @@ INSTANTIATE_TEST_SUITE_P(
                    .fields = true,
                    .cabac = false,
                    .profile = 122,
-                   .chroma_format = 2},
+                   .chroma_format = 2,
+                   .tune = best_references},
         StreamCase{.name = "Mbaff422",
                    .types = "IPPB",
                    .mbaff = true,
