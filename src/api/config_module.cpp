@@ -12,31 +12,22 @@ using DescribeSettings = int (*)(const OutVideoSettings* settings, u8* block, i3
 
 }  // namespace
 
-bool load_settings_info(EncoderHandle& handle, const OutVideoSettings& settings) {
-  handle.settings.WriteSettingsInfo = 0;  // until there is a block
-  if (!handle.config_module.Load(module_folder() + "tw_avcsettings")) {
-    handle.printers.wrn_printf("Failed to load config library.");
-    return true;
-  }
+ConfigResult load_settings_info(EncoderHandle& handle, const OutVideoSettings& settings) {
+  if (!handle.config_module.Load(module_folder() + "tw_avcsettings")) return ConfigResult::NoModule;
   const auto entry = reinterpret_cast<ModuleEntry>(handle.config_module.GetSymbol("AVCConfigGetAPIExt"));
   if (!entry) {
     debug_output_printf("failed to load avc config module.");
-    handle.printers.wrn_printf("Failed to load config library.");
     handle.config_module.Unload();
-    return true;
+    return ConfigResult::NoModule;
   }
   const auto describe = reinterpret_cast<DescribeSettings>(entry(kParameterSetId));
-  if (!describe) {
-    handle.printers.wrn_printf("TWAPI_GetParamSet failed.");
-    return true;
-  }
+  if (!describe) return ConfigResult::NoDescription;
   AlignedBuffer<u8> block;
-  if (!block.allocate(kBlockSize, handle.printers.allocator())) return false;
+  if (!block.allocate(kBlockSize, handle.printers.allocator())) return ConfigResult::NoMemory;
   OutVideoSettings shown = settings;
   i32 size = 0;
   describe(&shown, block.data(), &size);
-  handle.settings.WriteSettingsInfo = settings.write_settings_info;
-  return handle.encoder.SetConfigData(block.data(), size) != 2;
+  return handle.encoder.SetConfigData(block.data(), size) == 2 ? ConfigResult::NoMemory : ConfigResult::Done;
 }
 
 }  // namespace h264

@@ -5,8 +5,9 @@
 
 namespace h264 {
 
-// Loads the module, has it describe the settings and hands the block to the encoder. Without a module the
-// block is switched off and the encoder works on. False only when there is no memory.
-bool load_settings_info(EncoderHandle& handle, const OutVideoSettings& settings);
+enum class ConfigResult { Done, NoModule, NoDescription, NoMemory };
+
+// Loads the module, has it describe the settings and hands the block to the encoder.
+ConfigResult load_settings_info(EncoderHandle& handle, const OutVideoSettings& settings);
 
 }  // namespace h264

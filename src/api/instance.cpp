@@ -56,7 +56,13 @@ bool prepare_settings(EncoderHandle& handle, HostResourceCallback get_rc, const 
   handle.format.Height = checked.def_vertical_size;
   if (!convert_public_settings(checked, handle.settings)) return false;
 
-  if (handle.settings.WriteSettingsInfo && !load_settings_info(handle, checked)) return false;
+  if (handle.settings.WriteSettingsInfo) {
+    const ConfigResult result = load_settings_info(handle, checked);
+    if (result == ConfigResult::NoMemory) return false;
+    if (result == ConfigResult::NoModule) handle.printers.wrn_printf("Failed to load config library.");
+    if (result == ConfigResult::NoDescription) handle.printers.wrn_printf("TWAPI_GetParamSet failed.");
+    if (result != ConfigResult::Done) handle.settings.WriteSettingsInfo = 0;
+  }
   if (handle.encoder.SetSettings(handle.settings, handle.format, handle.links) != 0) {
     handle.printers.dbg_printf(&handle, 1, "H.264/AVC: \t \t set settings failed.");
     return false;

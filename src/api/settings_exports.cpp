@@ -38,8 +38,10 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
     convert_internal_settings(current, shown);
     shown.def_horizontal_size = format.Width;
     shown.def_vertical_size = format.Height;
-    load_settings_info(*handle, shown);
-    current.WriteSettingsInfo = handle->settings.WriteSettingsInfo;
+    if (load_settings_info(*handle, shown) == ConfigResult::NoModule) {
+      handle->printers.dbg_printf(handle, 1, "Config library failed.");
+      current.WriteSettingsInfo = 0;
+    }
   }
   return handle->encoder.UpdateSettings(current, format) != 0;
 }
