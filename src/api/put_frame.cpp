@@ -42,18 +42,14 @@ ChapterLookup lookup_chapter(const ChapterEntry* list, u32 frame, i32 minimum_di
   return result;
 }
 
+// Kept with the settings; the buffer model of a running session doesn't ask for it again.
 void set_buffer_level(EncoderHandle& handle, i32 level) {
-  i32& fullness = handle.settings.CpbFullness;
-  switch (handle.fullness_units) {
-    case 0:
-      fullness = 100 - level;
-      break;  // percent
-    case 1:
-      fullness = handle.settings.CpbSize - level;
-      break;  // bits
-    default:
-      fullness = level;
-  }
+  EncSettings& s = handle.settings;
+  // The host tells what is free, in percent or bits.
+  const i64 whole = handle.fullness_units == 0 ? 100 : s.CpbSize;
+  s.CpbFullness = handle.fullness_units > 1
+                      ? level
+                      : static_cast<i32>(std::clamp<i64>(whole - level, INT32_MIN, INT32_MAX));
 }
 
 void check_preview(EncoderHandle& handle, const PreviewFrame* frame) {
