@@ -104,6 +104,7 @@ void EncodingSession::WriteSlices(Flight& f) {
   c.min_qp = 51;
   c.max_qp = 0;
   c.qp_sum = c.slice_bits = c.largest_slice_bits = 0;
+  c.densest_slice = 0;
 
   i64 bins = 0;
   i32 macroblocks = 0;
@@ -116,6 +117,7 @@ void EncodingSession::WriteSlices(Flight& f) {
     macroblocks += slice.mb_count;
     c.slice_bits += bits;
     c.largest_slice_bits = std::max<i32>(c.largest_slice_bits, static_cast<i32>(bits));
+    c.densest_slice = std::max(c.densest_slice, double(bits) / slice.mb_count);
     c.min_qp = std::min(c.min_qp, slice.write_stats.min_qp);
     c.max_qp = std::max(c.max_qp, slice.write_stats.max_qp);
     c.qp_sum += slice.write_stats.qp_sum;
@@ -144,9 +146,12 @@ void EncodingSession::WriteSlices(Flight& f) {
 void EncodingSession::WriteFiller(Flight& f) {
   EncFrameContext& c = *f.context;
   const i64 filler = writing_->GetFillerBytes() + f.pad_bits / 8;
-  if (filler > 0)
+  if (filler > 0) {
+    const i64 before = f.slot->output.bits_written();
     c.filler_bytes =
         write_filler_nal(f.slot->headers, f.slot->output, static_cast<i32>(filler), c.settings.AnnexB);
+    writing_->AddSpentBits(f.slot->output.bits_written() - before - 8 * filler);  // no unit is that small
+  }
   writing_->GetVbvFullness(c.fullness_before, c.fullness_after);
   c.access_unit_bits = f.slot->output.bits_written();
 }

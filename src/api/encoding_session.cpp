@@ -50,6 +50,8 @@ int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
 
   writing_ = create_rate_control(coding);
   if (!writing_) return 2;
+  if (const char* reason = writing_->GetStatisticsError())
+    printers_.err_printf("H.264/AVC Error: %s. Starting analyzer pass ...", reason);
   planning_ = clone_rate_control(*writing_, coding);
   if (!planning_) return 2;
 
@@ -144,6 +146,7 @@ void EncodingSession::CodePicture(EncFrameContext& c) {
   const bool full = static_cast<int>(flights_.size()) == queue_.slot_count();
   if (c.frame->precoded.size > 0) {
     f.precoded = f.accepted = f.stored = true;
+    c.accounted_bits = 8 * i64{c.frame->precoded.size};
     c.qp = c.min_qp = c.max_qp = 1;
     c.average_qp = 1;
     c.state = PictureState::Complete;

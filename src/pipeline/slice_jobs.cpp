@@ -179,12 +179,14 @@ void finish_slice_encoding(SliceJob& job) {
   if (c.slices_encoded.fetch_add(1, std::memory_order_acq_rel) + 1 < slot.slice_count) return;
   c.qp_sum = c.slice_bits = 0;
   c.largest_slice_bits = 0;
+  c.densest_slice = 0;
   int mb_count = 0;
   for (int i = 0; i < slot.slice_count; ++i) {
     const SliceEncoder& slice = slot.slices[i];
     c.qp_sum += slice.qp_sum;
     c.slice_bits += slice.bit_sum;
     c.largest_slice_bits = std::max(c.largest_slice_bits, static_cast<i32>(slice.bit_sum));
+    c.densest_slice = std::max(c.densest_slice, double(slice.bit_sum) / slice.mb_count);
     mb_count += slice.mb_count;
   }
   c.average_qp = static_cast<double>(c.qp_sum) / mb_count;

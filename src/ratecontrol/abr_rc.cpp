@@ -118,8 +118,10 @@ RateControl::SizeCheck ABR_RC::CheckPictureSize(const EncFrameContext& c, i64 ac
     const i64 limit = 8 * static_cast<i64>(coded_mbs * after.GetRawMbBytes() / after.GetMinCr());
     if (limit > 0) {
       over = std::max(over, access_unit_bits - limit);
-      if (after.GetPresetMinCr() > 0 && c.slice_count > 0)
-        over = std::max(over, c.largest_slice_bits - limit / c.slice_count);
+      // Some presets hold every slice to its share.
+      const double excess = c.densest_slice - double(limit) / mbs;  // bits a macroblock
+      if (after.GetPresetMinCr() > 0 && excess > 0)
+        over = std::max(over, static_cast<i64>(std::ceil(excess * mbs / std::max(c.slice_count, 1))));
     }
   }
   if (over > 0) check.over = std::max(check.over, over);

@@ -177,6 +177,7 @@ struct EncFrameContext {
   double average_qp = 0;  // over the picture's macroblocks, after writing
   double size_ratio = 1;
   i32 largest_slice_bits = 0;
+  double densest_slice = 0;  // bits a macroblock, of the slice that has most; set with the line above
   i64 slice_bits = 0;
   i64 estimated_bits = 0, accounted_bits = 0, access_unit_bits = 0;
   i32 recode_count = 0, write_count = 0;

@@ -187,6 +187,7 @@ class Session {
     f.stats.qp_sum = mbs * c.qp;
     c.slice_bits = static_cast<i64>(residual + header) / 8 * 8;
     c.largest_slice_bits = static_cast<i32>(c.slice_bits / kSlices);
+    c.densest_slice = double(c.slice_bits) / mbs;
   }
 
   void Encode(Flight& f, RateControl& control) {

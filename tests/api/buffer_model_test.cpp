@@ -1,0 +1,77 @@
+// Finished streams against the decoder's buffer, by what they say of their own schedule.
+#include <gtest/gtest.h>
+
+#include "api/host_support.h"
+#include "ratecontrol/annex_c_stream.h"
+#include "referee/referee.h"
+
+namespace {
+
+using test_host::Clip;
+using test_host::Fields;
+using test_host::Host;
+
+constexpr int kHigh = 5;
+
+struct BufferCase {
+  const char* name;
+  Fields fields;
+  Fields later;  // changes halfway
+};
+
+class BufferModel : public testing::TestWithParam<std::tuple<BufferCase, bool>> {};
+
+Fields rates(bool constant, int rate, double seconds) {
+  return {{"bit_rate_mode", constant ? 0 : 2},
+          {"hrd_maintain", 1},
+          {"bit_rate", rate},
+          {"max_bit_rate", constant ? rate : rate * 3 / 2},
+          {"bit_rate_buffer_size", rate * seconds / 8}};
+}
+
+// Cuts at places that no group of pictures expects, and a still scene.
+TEST_P(BufferModel, Holds) {
+  const auto& [c, constant] = GetParam();
+  const bool fields_coded = std::string(c.name) == "Fields";  // smaller pictures are always progressive
+  const Clip clip{fields_coded ? 352 : 176, fields_coded ? 300 : 144, 8, false, true};
+  Fields fields = rates(constant, 256000, 0.5);
+  fields.insert(fields.end(), {{"idr_interval", 25}, {"min_idr_interval", 1}, {"num_parallel_pics", 3}});
+  fields.insert(fields.end(), c.fields.begin(), c.fields.end());
+  Host host(test_host::make_settings(kHigh, clip, fields), clip);
+  ASSERT_EQ(host.init(), 0);
+  for (const int frames : {40, 17, 33, 60}) {
+    host.put_frames(frames);
+    host.skipped += 1000;
+    if (frames != 33 || c.later.empty()) continue;
+    fields.insert(fields.end(), c.later.begin(), c.later.end());
+    const OutVideoSettings later = test_host::make_settings(kHigh, clip, fields);
+    EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
+  }
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(annex_c::faults(annex_c::read_schedule(host.sink.stream)), "");
+  EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
+}
+
+const Fields kNoBPictures = {
+    {"reordering_delay", 1}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
+const Fields kPyramid = {
+    {"reordering_delay", 8}, {"b_slice_reference", 1}, {"b_slice_pyramid", 1}, {"num_reference_frames", 4}};
+
+INSTANTIATE_TEST_SUITE_P(
+    Streams, BufferModel,
+    testing::Combine(
+        testing::Values(
+            BufferCase{"Plain", kNoBPictures, {}}, BufferCase{"Pyramid", kPyramid, {}},
+            BufferCase{"Fields", {{"interlace_mode", 1}, {"reordering_delay", 3}}, {}},
+            BufferCase{"Preview", {{"hrd_preview", 1}, {"buffering", 1}}, {}},
+            BufferCase{"SpareRate", {{"min_quant", 30}}, {}},
+            BufferCase{"LowerRate", {}, {{"bit_rate", 128000}, {"max_bit_rate", 128000}}},
+            BufferCase{"HigherRate",
+                       {},
+                       {{"bit_rate", 512000}, {"max_bit_rate", 512000}, {"bit_rate_buffer_size", 40000}}}),
+        testing::Bool()),
+    [](const auto& info) {
+      return std::string(std::get<0>(info.param).name) + (std::get<1>(info.param) ? "Constant" : "Variable");
+    });
+
+}  // namespace
