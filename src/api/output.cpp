@@ -207,9 +207,7 @@ bool StdVideoCallback::fill_preview(const PreviewRequest& request, PreviewFrame&
     return false;
   }
   if (preview_convert(request, frame) != 0) {
-    const u32 f = frame.fourcc;
-    printers_.wrn_printf("No encoder preview possible for %c%c%c%c colorspace.", f & 255, f >> 8 & 255,
-                         f >> 16 & 255, f >> 24);
+    printers_.wrn_printf("No encoder preview possible for %s colorspace.", fourcc_text(frame.fourcc).data());
     return false;
   }
   return true;

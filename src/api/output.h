@@ -1,6 +1,7 @@
 // The way out: coded units with their records into the host's stream, previews into the host's frames.
 #pragma once
 
+#include <array>
 #include <atomic>
 
 #include "api/encoder.h"
@@ -57,6 +58,12 @@ class StdVideoCallback final : public IVideoCallback {
   u64 last_total_ms_ = 0, last_pure_ms_ = 0;
   std::atomic<bool> ended_{false};
 };
+
+// The four characters, for messages.
+inline std::array<char, 5> fourcc_text(u32 code) {
+  return {static_cast<char>(code), static_cast<char>(code >> 8), static_cast<char>(code >> 16),
+          static_cast<char>(code >> 24)};
+}
 
 // Returns `size`, or 0 when the stream refused a buffer. A stream that asks for chunks of 0 bytes wants none.
 i32 write_to_output_stream(OutputStream* stream, const u8* data, i32 size);

@@ -54,11 +54,10 @@ void set_buffer_level(EncoderHandle& handle, i32 level) {
 
 void check_preview(EncoderHandle& handle, const PreviewFrame* frame) {
   if (!frame || check_input_fourcc(frame->width, frame->height, frame->fourcc) == 0) return;
-  const u32 f = frame->fourcc;
   handle.printers.wrn_printf(
-      "H.264/AVC Warning: %c%c%c%c color space of preview frame isn't supported for this chroma sampling and "
+      "H.264/AVC Warning: %s color space of preview frame isn't supported for this chroma sampling and "
       "bit depth. Please use one of supported FourCCs. Preview will be disabled.",
-      f & 255, f >> 8 & 255, f >> 16 & 255, f >> 24);
+      fourcc_text(frame->fourcc).data());
 }
 
 // The order of the words is the order of these lines.
@@ -178,11 +177,10 @@ int put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, co
   }
   follow_side_info(handle, info);
 
-  const u32 f = frame.fourcc;
   if (has_picture(info)) {
-    if (check_input_fourcc(frame.plane[0].width, frame.plane[0].height, f) != 0) {
-      handle.printers.err_printf("H.264/AVC Error: %c%c%c%c color space isn't supported", f & 255,
-                                 f >> 8 & 255, f >> 16 & 255, f >> 24);
+    if (check_input_fourcc(frame.plane[0].width, frame.plane[0].height, frame.fourcc) != 0) {
+      handle.printers.err_printf("H.264/AVC Error: %s color space isn't supported",
+                                 fourcc_text(frame.fourcc).data());
       return 1;
     }
     if (!has_all_planes(frame)) {
@@ -198,8 +196,8 @@ int put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, co
   }
   static constexpr const char* kFormats[] = {"I400", "I420", "I422", "I444"};
   if (result == -5)
-    handle.printers.err_printf("H.264/AVC Error: failed to convert %c%c%c%c to %dbit %s.", f & 255,
-                               f >> 8 & 255, f >> 16 & 255, f >> 24,
+    handle.printers.err_printf("H.264/AVC Error: failed to convert %s to %dbit %s.",
+                               fourcc_text(frame.fourcc).data(),
                                std::max(handle.settings.BitDepthLuma, handle.settings.BitDepthChroma),
                                kFormats[handle.settings.ChromaFormat & 3]);
   else
