@@ -105,6 +105,38 @@ TEST(Frames, AreShownAsTheyCameAndAsTheyWereCoded) {
   }
 }
 
+TEST(Frames, AreNotShownWhereTheyDoNotFit) {
+  const Clip clip{64, 48};
+  Bytes samples(clip.frame(0).size());
+  const PreviewFrame good = test_host::preview_frame(clip, samples.data());
+  PreviewFrame small = good, torn = good, odd = good;
+  small.height -= 16;
+  torn.plane[2] = nullptr;
+  odd.fourcc = 'N' | 'O' << 8 | 'N' << 16 | 'E' << 24;
+  const std::vector<std::string> invalid{"Invalid preview frame."};
+  const std::pair<PreviewFrame, std::vector<std::string>> cases[] = {
+      {good, {}},
+      {small, {"Target buffer is bigger than preview buffer. Check the sizes of preview frame."}},
+      {torn, invalid},
+      {odd,
+       {"H.264/AVC Warning: NONE color space of preview frame isn't supported for this chroma sampling and "
+        "bit "
+        "depth. Please use one of supported FourCCs. Preview will be disabled.",
+        invalid[0]}}};
+  for (auto [preview, messages] : cases) {
+    Host host(test_host::make_settings(kHigh, clip, {}), clip);
+    host.with_recon = false;
+    ASSERT_EQ(host.init(), 0);
+    test_host::take_messages();
+    preview.flags = 1 | H264_PREVIEW_FILLED;  // from an earlier use
+    EXPECT_EQ(host.put(H264_FRAME_RECON_PREVIEW, {reinterpret_cast<uintptr_t>(&preview)}), 0);
+    EXPECT_EQ(host.done(), 0);
+    EXPECT_EQ(test_host::take_messages(), messages);
+    EXPECT_EQ(preview.flags, messages.empty() ? 1 | H264_PREVIEW_FILLED : 1);
+    EXPECT_EQ(host.sink.units.size(), 2u);
+  }
+}
+
 TEST(Frames, AreRefusedWhenTheyCannotBeRead) {
   const Clip clip;
   Host host(test_host::make_settings(kHigh, clip, {}), clip);
