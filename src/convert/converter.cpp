@@ -15,7 +15,6 @@ struct Side {
   const PictureDescriptor& picture;
   FormatDescription format;
 
-  bool is_pairs() const { return format.interleaved && format.plane_count == 2; }
   // Columns and rows of plane k.
   u32 columns(int k) const { return picture.width / format.subsampling[k].horizontal; }
   u32 rows(int k) const { return picture.height / format.subsampling[k].vertical; }
@@ -64,29 +63,20 @@ void copy_plane(const Side& to, const Side& from, int k) {
              from.picture.plane[k] + i64{y} * from.picture.stride[k], to.columns(k), to.format.bits[k]);
 }
 
-// Pairs of 8-bit chroma samples into two planes.
-void split_pairs(const Side& to, const Side& from) {
-  const bool cr_first = from.format.content[1] == PlaneContent::CrCb;
-  for (u32 y = 0; y < to.rows(1); ++y) {
-    const u8* pairs = from.picture.plane[1] + i64{y} * from.picture.stride[1];
-    u8* first = to.picture.plane[cr_first ? 1 : 2] + i64{y} * to.picture.stride[cr_first ? 1 : 2];
-    u8* second = to.picture.plane[cr_first ? 2 : 1] + i64{y} * to.picture.stride[cr_first ? 2 : 1];
-    for (u32 x = 0; x < to.columns(1); ++x) {
-      first[x] = pairs[2 * x];
-      second[x] = pairs[2 * x + 1];
-    }
-  }
-}
-
-void merge_pairs(const Side& to, const Side& from) {
-  const bool cr_first = to.format.content[1] == PlaneContent::CrCb;
-  for (u32 y = 0; y < to.rows(1); ++y) {
-    u8* pairs = to.picture.plane[1] + i64{y} * to.picture.stride[1];
-    const u8* first = from.picture.plane[cr_first ? 1 : 2] + i64{y} * from.picture.stride[cr_first ? 1 : 2];
-    const u8* second = from.picture.plane[cr_first ? 2 : 1] + i64{y} * from.picture.stride[cr_first ? 2 : 1];
-    for (u32 x = 0; x < to.columns(1); ++x) {
-      pairs[2 * x] = first[x];
-      pairs[2 * x + 1] = second[x];
+// Between two planes of 8-bit chroma samples and one that has them in pairs.
+template <bool kSplit>
+void copy_pairs(const Side& planes, const Side& pairs) {
+  const bool cr_first = pairs.format.content[1] == PlaneContent::CrCb;
+  for (int i = 0; i < 2; ++i) {
+    const int plane = (i == 0) == cr_first ? 1 : 2;
+    for (u32 y = 0; y < planes.rows(1); ++y) {
+      u8* single = planes.picture.plane[plane] + i64{y} * planes.picture.stride[plane];
+      u8* pair = pairs.picture.plane[1] + i64{y} * pairs.picture.stride[1] + i;
+      for (u32 x = 0; x < planes.columns(1); ++x)
+        if constexpr (kSplit)
+          single[x] = pair[2 * x];
+        else
+          pair[2 * x] = single[x];
     }
   }
 }
@@ -103,14 +93,14 @@ int copy_picture(const Side& to, const Side& from) {
     return kConverted;
   }
   if (t.plane_count == 1 || cc_subsampling_differs(t, f)) return kConvertNoRoute;
-  if (t.interleaved == f.interleaved && (!t.interleaved || t.bits[0] > 8)) {
-    if (t.interleaved) return kConvertNoRoute;
+  if (!t.interleaved && !f.interleaved) {
     for (int k = 0; k < t.plane_count; ++k) copy_plane(to, from, k);
     return kConverted;
   }
-  if (t.bits[0] > 8 || (to.is_pairs() && from.is_pairs())) return kConvertNoRoute;
+  // One of the two has its chroma samples in pairs.
+  if (t.interleaved == f.interleaved || t.bits[0] > 8) return kConvertNoRoute;
   copy_plane(to, from, 0);
-  to.is_pairs() ? merge_pairs(to, from) : split_pairs(to, from);
+  t.interleaved ? copy_pairs<false>(from, to) : copy_pairs<true>(to, from);
   return kConverted;
 }
 
@@ -173,12 +163,10 @@ int preview_convert(const PreviewRequest& request, PreviewFrame& frame) {
   if (cc_init_picture(to, target) != kConverted) return 1;
 
   const u32 f = frame.fourcc;
-  const bool video_range = f == fourcc("R24C") || f == fourcc("R32C") || f == fourcc("argb") ||
-                           f == fourcc("YuYv") || f == fourcc("UyVy");
   const bool follows_request =
       find_fourcc(f)->model == ColourModel::Rgb || f == fourcc("YuYv") || f == fourcc("UyVy");
   const u32 progressive = request.progressive ? u32{kProgressive} : 0u;
-  from.flags = progressive | (video_range ? 0u : u32{kFullRange});
+  from.flags = progressive | (to.flags & kFullRange);  // as the frame's format has it
   to.flags = progressive | (!follows_request || request.full_range ? u32{kFullRange} : 0u);
   return cc_convert(static_cast<ConverterContext*>(request.converter), to, from, {});
 }
