@@ -43,9 +43,8 @@ int begin_second_pass(EncoderHandle& handle, MultipassStream* stream) {
   ask(stream, H264_PASS_READ, handle.stat_in.data(), size);
   ask(stream, H264_PASS_END);
   ask(stream, H264_PASS_PREPARE);
-  handle.settings.Pass = 2;
   ask(stream, H264_PASS_BEGIN);
-  handle.printers.inf_printf("H.264/AVC: encoder pass ...");
+  announce_pass(handle, 2);
   return 0;
 }
 
@@ -53,10 +52,9 @@ int set_up_stream_pass(EncoderHandle& handle, MultipassStream* stream, u32 kind)
   handle.session.multipass = stream;
   if (!stream) return 0;
   if (kind == H264_INIT_STREAM_PASS1) {
-    handle.settings.Pass = 1;
     ask(stream, H264_PASS_PREPARE);
     ask(stream, H264_PASS_BEGIN);
-    handle.printers.inf_printf("H.264/AVC: analyzer pass ...");
+    announce_pass(handle, 1);
   } else if (kind == H264_INIT_STREAM_PASS2) {
     if (const int result = begin_second_pass(handle, stream)) return result;
   }
