@@ -86,6 +86,8 @@ bool EncodingSession::WriteAccessUnit(Flight& f) {
   }
   c.sps_written = c.pps_written = 0;
   c.sei_mask = 0;
+  if (c.frame->picture.end_before && c.opens_frame())
+    write_end_of_seq_nal(f.slot->headers, out, c.settings.AnnexB, false);
   composer_.WriteAuHeaders(*f.slot);
   if (c.write_count++ == 0) writing_->BeginPicture(c, false);
   WriteSlices(f);

@@ -10,6 +10,7 @@
 #include "analysis/denoise.h"
 #include "analysis/mv_cost.h"
 #include "kernels/intra_pred.h"
+#include "settings/levels.h"
 #include "transform/tq.h"
 
 namespace h264 {
@@ -51,6 +52,17 @@ void fill_rd_lambda(i32 lambda[52], int bit_depth) {
 
 CpuInfo allowed_cpu(i32 cpu_opt) { return query_cpu_info(SimdLevelMask[std::clamp(cpu_opt, 0, 9)]); }
 
+// A constant-rate stream can't pause: when the rate rises, a buffer that holds fewer seconds than before would
+// overflow with what is already under way. It grows with the rate, and the rate stops where the level ends.
+void keep_buffer_length(const EncSettings& from, EncSettings& to) {
+  if (to.RCMode != static_cast<i32>(RateMode::Cbr) || !to.HrdMaintain || from.HssRate <= 0) return;
+  const double seconds = double(from.CpbSize) / from.HssRate;
+  if (to.CpbSize >= seconds * to.HssRate) return;
+  const i32 largest = level_max_cpb(false, profile_factor_index(to.Profile), to.Level);
+  to.CpbSize = static_cast<i32>(std::min<double>(std::ceil(seconds * to.HssRate), largest));
+  to.HssRate = to.AvgBitrate = std::min(to.HssRate, static_cast<i32>(to.CpbSize / seconds));
+}
+
 }  // namespace
 
 const char* simd_tier_name(i32 cpu_opt) {
@@ -88,6 +100,7 @@ void SettingsState::Schedule(const EncSettings& settings, i32 frame) {
   // A session can change between constant and variable bit rate, and to nothing else.
   const auto adaptive = [](i32 mode) { return mode == 1 || mode == 2; };
   if (!adaptive(pending_.RCMode) || !adaptive(current_.RCMode)) pending_.RCMode = current_.RCMode;
+  keep_buffer_length(current_, pending_);
   apply_from_ = frame;
   scheduled_ = tools_scheduled_ = true;
 }

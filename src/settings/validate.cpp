@@ -87,6 +87,16 @@ void check_gop(EncSettings& s, Correction& c) {
   if (s.PocType == 2 && s.BFramesCount > 0) c.set(s.PocType, 0);
 }
 
+// A host that waits for every picture can't bring those that others would wait for.
+void check_own_thread(EncSettings& s, Correction& c) {
+  if (s.BFramesCount > 0) c.set(s.DetachThreads, 1);
+  if (s.DetachThreads) return;
+  c.set(s.NumParallelPics, 1);
+  for (auto word : {&EncSettings::EnableSCD, &EncSettings::Buffering, &EncSettings::EncodingBuffering,
+                    &EncSettings::VBVPreview})
+    c.set(s.*word, 0);
+}
+
 void check_rate_mode(EncSettings& s, Correction& c) {
   c.clamp(s.RCMode, 0, 4);
   if (s.rate_mode() == RateMode::ConstantQp) c.set(s.HrdMaintain, 0);
@@ -371,6 +381,7 @@ int validate_settings(EncSettings* settings, const PictureFormat* format) {
   check_profile(s, c);
   check_picture(s, *format, c);
   check_gop(s, c);
+  check_own_thread(s, c);
   check_rate_mode(s, c);
   check_bit_rate(s, c);
   check_picture_bits(s, c);

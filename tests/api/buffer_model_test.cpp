@@ -68,7 +68,8 @@ INSTANTIATE_TEST_SUITE_P(
             BufferCase{"LowerRate", {}, {{"bit_rate", 128000}, {"max_bit_rate", 128000}}},
             BufferCase{"HigherRate",
                        {},
-                       {{"bit_rate", 512000}, {"max_bit_rate", 512000}, {"bit_rate_buffer_size", 40000}}}),
+                       {{"bit_rate", 512000}, {"max_bit_rate", 512000}, {"bit_rate_buffer_size", 40000}}},
+            BufferCase{"HigherRateSameBuffer", {}, {{"bit_rate", 512000}, {"max_bit_rate", 512000}}}),
         testing::Bool()),
     [](const auto& info) {
       return std::string(std::get<0>(info.param).name) + (std::get<1>(info.param) ? "Constant" : "Variable");
