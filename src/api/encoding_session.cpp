@@ -149,7 +149,6 @@ void EncodingSession::CodePicture(EncFrameContext& c) {
     c.accounted_bits = 8 * i64{c.frame->precoded.size};
     c.qp = c.min_qp = c.max_qp = 1;
     c.average_qp = 1;
-    c.state = PictureState::Complete;
   } else {
     SetUpReferences(f);
     ChooseQuantiser(f);
@@ -268,7 +267,6 @@ void EncodingSession::FinishEncoding(Flight& f) {
   }
   planning_->EndPicture(&c, c.accounted_bits, false);
   f.accepted = true;
-  c.state = PictureState::Writing;
   start_deblocking(*f.slot);
   start_slice_writing(*f.slot);
 }

@@ -153,11 +153,6 @@ int SettingsState::Derive() {
   build_denoise_thresholds(c.denoise_threshold[1], current_.DenoiseStrengthC, c.bit_depth);
   c.monitor_open = monitor_.open(format_, current_.InterlaceMode != 0);
   if (c.monitor_open) current_.CalcQuality = tools_.CalcQuality |= 1;
-  const auto& extra = current_.MaskingExtra;
-  c.masking_off = !current_.MaskingStrengthLuma && !current_.MaskingStrengthContr &&
-                  !current_.MaskingStrengthCplx &&
-                  std::all_of(std::begin(extra), std::end(extra), [](i32 strength) { return strength == 0; });
-  c.intra_refresh_off = !(current_.AIRMode && current_.AIRQPOffset);
   const i32 rows = params_.mb_map.height >> params_.sps.field_pictures;
   c.refresh = {};
   if (current_.AIRMode == 4) {

@@ -185,7 +185,6 @@ void CEncQueue::prepare_frame_context(EncFrameContext& c, SourceFrameData& frame
   c.poc = 2 * info.number + second;
   c.display_number = 2 * info.frame_counter + second;
   c.coding_number = 2 * fetched_frames_ + second;
-  c.time_code_count = info.presentation_time + second;
   c.pts = info.presentation_time + second;
   c.dts = (frame.analysis ? frame.analysis->decode_time : 0) + second;
   c.pic_struct = info.pic_struct;

@@ -94,20 +94,6 @@ struct MarkingCommand {
   i32 difference_of_pic_nums_minus1 = 0;
 };
 
-enum class PictureState : i32 {
-  Idle = 0,
-  NeedsReferences = 3,
-  NeedsQuantiser = 4,
-  ReadyToEncode = 5,
-  Encoding = 6,
-  Encoded = 7,
-  Accepted = 8,
-  Writing = 9,     // slices being written, deblocking running
-  Deblocked = 10,  // still being written
-  Written = 13,    // still being deblocked
-  Complete = 14,
-};
-
 // What rate control reads of the frames behind a picture, in coding order, taken when it was fetched.
 struct LookaheadEntry {
   i32 type = 0;  // PictureType
@@ -144,7 +130,6 @@ struct EncFrameContext {
   i32 duration = 0;      // ticks
   i64 start_time = 0;    // ticks, sum of the earlier durations
   i32 pts = 0, dts = 0;  // fields
-  i32 time_code_count = 0;
   i32 complexity = 0, intra_cost = 0;  // the two complexities of rate control
   i32 intra_mb_count = 0, inter_mb_count = 0, static_mb_count = 0;
   i32 grain_estimate = 0;
@@ -197,7 +182,6 @@ struct EncFrameContext {
 
   // Shared by the jobs of the picture.
   std::atomic<i32> slices_encoded{0};
-  std::atomic<PictureState> state{PictureState::Idle};
 
   bool is_idr() const { return flags & kPicIdr; }
   bool is_reference() const { return flags & kPicReference; }
@@ -215,7 +199,6 @@ struct PictureEncodeSlot {
   BitWriter* output_writer = nullptr;  // the access unit
   SliceEncoder* slices = nullptr;
   i32 slice_count = 0;
-  i32 skip_headers = 0;  // write no header units
   i32 index = 0;
 };
 

@@ -174,7 +174,7 @@ TEST(AccessUnit, UnitsByKindOfStream) {
     };
     HeaderStream s(c.video_type, chroma, c.height);
     EXPECT_EQ(describe(s.CodeOne(kPictureI, kIdrFrame)), c.idr);
-    s.context.time_code_count = 2;
+    s.context.pts = 2;
     EXPECT_EQ(describe(s.CodeOne(kPictureI, kPlainFrame | kPicGopStart)), c.intra);
     EXPECT_EQ(describe(s.CodeOne(kPictureP, kPlainFrame)), c.inter);
   }
@@ -300,7 +300,7 @@ TEST(SeiMessages, PictureTiming) {
   const int divisor = s.params.sps.vui.frame_tick_flag ? 2 : 1;
   s.context.cpb_removal_delay = (1 << 30) + 7;  // longer than its field: the remainder counts
   s.context.dpb_output_delay = 4;
-  s.context.time_code_count = 3601;
+  s.context.pts = 3601;
   s.Code(kPictureI, kFirstTop | kPicIdr | kPicGopStart);
   const AccessUnit au = s.CodeOne(kPictureP, kSecondBottom);
   const referee::PicTiming t = referee::read_pic_timing(au.find_sei(1)->payload, au.sps());

@@ -77,7 +77,6 @@ void CComposer::WritePpsUnits(PictureEncodeSlot& slot) {
 }
 
 void CComposer::WriteAuHeaders(PictureEncodeSlot& slot) {
-  if (slot.skip_headers) return;
   const EncSettings& s = *coding_->settings;
   EncFrameContext& c = *slot.context;
   BitWriter& out = *slot.output_writer;

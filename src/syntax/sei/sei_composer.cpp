@@ -116,7 +116,7 @@ u32 SeiComposer::Request(const EncFrameContext& c) const {
     ask(kFramePacking, intra && c.pps_written && s.FramePackingArrangementMode > 0);
     ask(kSettingsInfo, c.is_idr() && settings_info_due_);
     ask(kPanScanRect, is(kHdDvdBd));
-    ask(kDivXMarker, is(kDivX) && c.time_code_count == 0);
+    ask(kDivXMarker, is(kDivX) && c.pts == 0);
   }
   if (is(kLongP2)) return request | (first ? u32{kUserDataUnregistered} : 0);
 
@@ -192,7 +192,7 @@ void SeiComposer::WritePicTiming(SeiUnits& units, EncFrameContext& c) {
     t.pic_struct = c.pic_struct;
   if (is(kPlainPicStruct)) t.pic_struct = 0;
   if (s.WriteTS) {
-    const u32 ticks = c.frame->time_base + s.PulldownPicNumOffset + c.time_code_count;
+    const u32 ticks = c.frame->time_base + s.PulldownPicNumOffset + c.pts;
     t.has_clock = true;
     t.clock = s.NonIntegerRate ? clock_timestamp_drop(ticks, vui, s) : clock_timestamp(ticks, vui, s);
   }
