@@ -52,8 +52,9 @@ void fill_rd_lambda(i32 lambda[52], int bit_depth) {
 
 CpuInfo allowed_cpu(i32 cpu_opt) { return query_cpu_info(SimdLevelMask[std::clamp(cpu_opt, 0, 9)]); }
 
-// A constant-rate stream can't pause: when the rate rises, a buffer that holds fewer seconds than before would
-// overflow with what is already under way. It grows with the rate, and the rate stops where the level ends.
+// A constant-rate stream can't pause: when the rate rises, a buffer that holds fewer seconds than before
+// would overflow with what is already under way. It grows with the rate, and the rate stops where the level
+// ends.
 void keep_buffer_length(const EncSettings& from, EncSettings& to) {
   if (to.RCMode != static_cast<i32>(RateMode::Cbr) || !to.HrdMaintain || from.HssRate <= 0) return;
   const double seconds = double(from.CpbSize) / from.HssRate;
@@ -147,7 +148,6 @@ int SettingsState::Derive() {
     c.settings_info_size = std::exchange(next_config_size_, 0);
   }
   if (init_me_tables(c.mv_cost, *c.luma, kMaxMvComponent, current_.SearchMode, allocator_) != 0) return 2;
-  if (!BuildLevelCosts()) return 2;
   fill_rd_lambda(c.rd_lambda, c.bit_depth);
   build_denoise_thresholds(c.denoise_threshold[0], current_.DenoiseStrengthY, c.bit_depth);
   build_denoise_thresholds(c.denoise_threshold[1], current_.DenoiseStrengthC, c.bit_depth);
@@ -176,25 +176,10 @@ void SettingsState::ChooseKernels() {
   c.tq16 = c.deep() ? &kernel_table_tq<u16>(c.tier, c.bit_depth) : nullptr;
 }
 
-// Twice the length of a level's signed Exp-Golomb code, plus 1, without an estimator's help.
-bool SettingsState::BuildLevelCosts() {
-  const int n = 1 << (coding_.bit_depth + 7);
-  if (!level_cost_.allocate(2 * n + 1, allocator_)) return false;
-  u8* centre = level_cost_.data() + n;
-  centre[0] = 3;
-  for (int v = 1; v < n; ++v)
-    centre[v] = centre[-v] = static_cast<u8>(4 * (std::bit_width(unsigned(v)) - 1) + 7);
-  centre[n] = centre[-n] = centre[n - 1];
-  coding_.level_cost = centre;
-  return true;
-}
-
 void SettingsState::Release() {
   monitor_.close();
   coding_.monitor_open = false;
   free_me_tables(coding_.mv_cost, allocator_);
-  coding_.level_cost = nullptr;
-  level_cost_.reset();
 }
 
 void SettingsState::TakeCodingTools(i32 frame, EncSettings& tools) {

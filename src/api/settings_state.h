@@ -52,7 +52,6 @@ class SettingsState {
  private:
   void DeriveParams();
   void ChooseKernels();
-  bool BuildLevelCosts();
 
   const CExtAllacator allocator_;
   EncSettings current_{};
@@ -60,7 +59,6 @@ class SettingsState {
   SettingsLinks links_;
   StreamParams params_;
   CodingContext coding_;
-  AlignedBuffer<u8> level_cost_;
   AlignedBuffer<u8> config_, next_config_;
   i32 next_config_size_ = 0;  // 0: the old block holds
   i32 sequence_ = 0;          // restarts of the stream so far

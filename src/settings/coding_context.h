@@ -64,7 +64,6 @@ struct CodingContext {
 
   i32 rd_lambda[52] = {};
   MvCostTables mv_cost;
-  const u8* level_cost = nullptr;  // centre of a table by signed level: 2 x bits of the level's code + 1
 
   IntraRefreshWindow refresh;         // moved by the encoding loop when it fetches a picture
   u16 denoise_threshold[2][64] = {};  // luma, chroma: source denoising, by coefficient

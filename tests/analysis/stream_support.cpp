@@ -131,11 +131,6 @@ class StreamEncoder {
     for (int q = 0; q < 52; ++q)
       coding_.rd_lambda[q] =
           static_cast<int>(std::pow(2.0, std::max(q - 12, 0) / 3.0) * (kDepth == 8 ? 68 : 680) * 16 / 100);
-    level_cost_.resize(1 << 17);
-    for (int v = 0; v < 1 << 16; ++v)
-      level_cost_[(1 << 16) + v] = level_cost_[(1 << 16) - v] =
-          static_cast<u8>(v ? 4 * (std::bit_width(static_cast<unsigned>(v)) - 1) + 7 : 3);
-    coding_.level_cost = level_cost_.data() + (1 << 16);
     build_denoise_thresholds(coding_.denoise_threshold[0], s.DenoiseStrengthY, kDepth);
     build_denoise_thresholds(coding_.denoise_threshold[1], s.DenoiseStrengthC, kDepth);
     init_me_tables(coding_.mv_cost, luma_, 8191, s.SearchMode, coding_.alloc);
@@ -622,7 +617,6 @@ class StreamEncoder {
   EncSettings settings_{};
   PlaneGeometry luma_, chroma_, mb_map_;
   CodingContext coding_;
-  std::vector<u8> level_cost_;
   std::unique_ptr<QuantTables> quant_ = std::make_unique<QuantTables>();
   std::unique_ptr<MbEncoderContext<Pel>> ctx_[kContexts];
   std::vector<i16> levels_;

@@ -19,7 +19,6 @@ namespace {
 
 // A context ready for coding.
 struct FullCoding : TestCoding {
-  std::vector<u8> level_cost;
 
   explicit FullCoding(const SessionCase& c) : TestCoding(c.width, c.height) {
     EncSettings& s = settings;
@@ -46,12 +45,6 @@ struct FullCoding : TestCoding {
     for (int q = 0; q < 52; ++q)
       coding.rd_lambda[q] =
           static_cast<int>(std::pow(2.0, std::max(q - 12, 0) / 3.0) * (depth == 8 ? 11 : 110));
-    constexpr int kLevels = 1 << 16;
-    level_cost.assign(2 * kLevels, 3);
-    for (int v = 1; v < kLevels; ++v)
-      level_cost[kLevels + v] = level_cost[kLevels - v] =
-          static_cast<u8>(4 * std::bit_width(unsigned(v)) + 3);
-    coding.level_cost = level_cost.data() + kLevels;
     for (auto& thresholds : coding.denoise_threshold) build_denoise_thresholds(thresholds, 0, depth);
     init_me_tables(coding.mv_cost, params.luma, 8191, s.SearchMode, coding.alloc);
   }
