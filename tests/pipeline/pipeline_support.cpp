@@ -1,5 +1,8 @@
 #include "pipeline/pipeline_support.h"
 
+#include "kernels/intra_pred.h"
+#include "transform/tq.h"
+
 namespace h264 {
 
 TestCoding::TestCoding(int width, int height) {
@@ -28,6 +31,10 @@ void TestCoding::derive() {
   context.bit_depth = settings.BitDepthLuma;
   context.kernels8 = context.deep() ? nullptr : &kernel_table<u8>(SimdTier::Portable, 8);
   context.kernels16 = context.deep() ? &kernel_table<u16>(SimdTier::Portable, context.bit_depth) : nullptr;
+  context.intra8 = context.deep() ? nullptr : &kernel_table_intra<u8>(SimdTier::Portable, 8);
+  context.intra16 = context.deep() ? &kernel_table_intra<u16>(SimdTier::Portable, context.bit_depth) : nullptr;
+  context.tq8 = context.deep() ? nullptr : &kernel_table_tq<u8>(SimdTier::Portable, 8);
+  context.tq16 = context.deep() ? &kernel_table_tq<u16>(SimdTier::Portable, context.bit_depth) : nullptr;
 }
 
 }  // namespace h264
