@@ -8,9 +8,6 @@
 namespace h264 {
 namespace {
 
-constexpr const char* kMemoryName = "PsnrQuality";
-constexpr const char* kEventName = "PsnrQualityEvent";
-
 // Words of the block's header.
 constexpr int kTotalSize = 0, kCapacity = 1, kPause = 2, kRecordSize = 3;  // written by the monitor
 constexpr int kPublished = 16, kTypeCount = 17, kTypeAverage = 20, kWidth = 23, kHeight = 24;
@@ -20,14 +17,14 @@ constexpr size_t kHeaderSize = 128;
 
 bool PsnrMonitorChannel::open(const PictureFormat& format, bool interlaced) {
   close();
-  if (!memory_.open(kMemoryName) || memory_.size() < kHeaderSize) {
+  if (!memory_.open(name_.c_str()) || memory_.size() < kHeaderSize) {
     close();
     return false;
   }
   capacity_ = word(kCapacity);
   const u64 needed = kHeaderSize + u64{sizeof(MonitorRecord)} * capacity_;
   if (word(kRecordSize) != sizeof(MonitorRecord) || word(kTotalSize) < needed || memory_.size() < needed ||
-      !event_.open(kEventName)) {
+      !event_.open((name_ + "Event").c_str())) {
     close();
     return false;
   }
@@ -67,7 +64,7 @@ void PsnrMonitorChannel::publish(const MonitorRecord& record, const std::functio
 
   while (paused() && !stopped()) {
     SharedMemory still_there;
-    if (!still_there.open(kMemoryName)) return;
+    if (!still_there.open(name_.c_str())) return;
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
 }

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <functional>
+#include <string>
+#include <utility>
 
 #include "runtime/shared_memory.h"
 #include "settings/enc_settings.h"
@@ -24,6 +26,9 @@ static_assert(sizeof(MonitorRecord) == 32);
 
 class PsnrMonitorChannel {
  public:
+  // Another name is for tests, which run side by side with encoders.
+  explicit PsnrMonitorChannel(std::string name = "PsnrQuality") : name_(std::move(name)) {}
+
   // True when a monitor is there. The encoder then has to compute the PSNR (bit 0 of CalcQuality).
   bool open(const PictureFormat& format, bool interlaced);
   void close();
@@ -36,6 +41,7 @@ class PsnrMonitorChannel {
   u32& word(int n) const { return reinterpret_cast<u32*>(memory_.data())[n]; }
   bool paused() const;
 
+  const std::string name_;  // of the memory; the semaphore's ends in "Event"
   SharedMemory memory_;
   NamedSemaphore event_;
   u32 capacity_ = 0;  // records; the block's own word may change under us

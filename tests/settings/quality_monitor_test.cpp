@@ -6,13 +6,16 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <string>
 #include <thread>
 
 namespace h264 {
 namespace {
 
-constexpr const char* kMemory = "/PsnrQuality";
-constexpr const char* kEvent = "/PsnrQualityEvent";
+// A name of its own for each test process.
+const std::string kName = "PsnrQuality" + std::to_string(getpid());
+const std::string kMemory = "/" + kName;
+const std::string kEvent = kMemory + "Event";
 
 // The other process: a block for two records.
 class Monitor : public ::testing::Test {
@@ -20,14 +23,13 @@ class Monitor : public ::testing::Test {
   static constexpr size_t kSize = 128 + 2 * 32;
 
   void SetUp() override {
-    const int file = shm_open(kMemory, O_RDWR | O_CREAT | O_EXCL, 0600);
-    if (file < 0) GTEST_SKIP() << "a monitor is running on this machine";
-    mine_ = true;
+    const int file = shm_open(kMemory.c_str(), O_RDWR | O_CREAT | O_EXCL, 0600);
+    ASSERT_GE(file, 0);
     ASSERT_EQ(ftruncate(file, kSize), 0);
     words_ = static_cast<u32*>(mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0));
     close(file);
     ASSERT_NE(words_, MAP_FAILED);
-    event_ = sem_open(kEvent, O_CREAT, 0600, 0);
+    event_ = sem_open(kEvent.c_str(), O_CREAT, 0600, 0);
     ASSERT_NE(event_, SEM_FAILED);
     words_[0] = kSize;
     words_[1] = 2;
@@ -36,19 +38,17 @@ class Monitor : public ::testing::Test {
     format_.Height = 1080;
   }
   void TearDown() override {
-    if (!mine_) return;
     munmap(words_, kSize);
     sem_close(event_);
-    shm_unlink(kMemory);
-    sem_unlink(kEvent);
+    shm_unlink(kMemory.c_str());
+    sem_unlink(kEvent.c_str());
   }
 
   static constexpr auto kRunning = [] { return false; };
-  bool mine_ = false;
   u32* words_ = nullptr;
   sem_t* event_ = nullptr;
   PictureFormat format_;
-  PsnrMonitorChannel channel_;
+  PsnrMonitorChannel channel_{kName};
 };
 
 TEST_F(Monitor, TakesPicturesAndAverages) {
@@ -80,7 +80,7 @@ TEST_F(Monitor, PausesUntilItLetsGoOrGoesAway) {
 
   words_[2] = 1;
   channel_.publish({}, [] { return true; });
-  shm_unlink(kMemory);
+  shm_unlink(kMemory.c_str());
   channel_.publish({}, kRunning);
   EXPECT_EQ(words_[16], 3u);
 }
