@@ -3,7 +3,6 @@
 #include <cmath>
 #include <iterator>
 
-#include "settings/performance.h"
 #include "settings/presets/makers.h"
 
 namespace h264 {
@@ -105,11 +104,7 @@ class BD_Preset : public Presets {
   void SetupBitrateBuffers(OutVideoSettings& s, const CodingDefaults& d) override {
     constexpr i32 kMaxBuffer = 30000000;  // bits, of a disc player
     const i32 level_buffer = level_max_cpb(s.vui_presentation & 0x100, s.profile_id, s.level_id);
-    const i32 buffer = std::min({d.max_bit_rate, level_buffer, kMaxBuffer});
-    s.bit_rate_mode = static_cast<i32>(d.rate_mode);
-    set_cpb_bits(s, scale_hrd_value(buffer, kCpbSizeShift, s.cpb_size_scale));
-    s.bit_rate = scale_hrd_value(d.bit_rate, kBitRateShift, s.bit_rate_scale);
-    s.max_bit_rate = scale_hrd_value(d.max_bit_rate, kBitRateShift, s.bit_rate_scale);
+    WriteRates(s, d, std::min({d.max_bit_rate, level_buffer, kMaxBuffer}));
   }
 
   void CheckPresetRestrictions(OutVideoSettings& s) override {

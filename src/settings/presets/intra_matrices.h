@@ -11,7 +11,8 @@ struct IntraMatrices {
   u8 interlaced_8x8[64];
 };
 
-// clang-format off: a row a line
+// A row a line.
+// clang-format off
 // 1440x1080 and 960x720, 4:2:0.
 inline constexpr IntraMatrices kClass50Matrices = {
     {

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "settings/performance.h"
 #include "settings/presets/makers.h"
 
 namespace h264 {
@@ -376,11 +375,7 @@ class LongP2_Preset : public Presets {
   }
 
   void SetupBitrateBuffers(OutVideoSettings& s, const CodingDefaults& d) override {
-    const i32 cpb = d.bit_rate > class_.bit_rate ? class_.big_cpb_size : class_.cpb_size;
-    s.bit_rate_mode = static_cast<i32>(d.rate_mode);
-    set_cpb_bits(s, scale_hrd_value(cpb, kCpbSizeShift, s.cpb_size_scale));
-    s.bit_rate = scale_hrd_value(d.bit_rate, kBitRateShift, s.bit_rate_scale);
-    s.max_bit_rate = scale_hrd_value(d.max_bit_rate, kBitRateShift, s.bit_rate_scale);
+    WriteRates(s, d, d.bit_rate > class_.bit_rate ? class_.big_cpb_size : class_.cpb_size);
   }
 
   void CheckPresetRestrictions(OutVideoSettings& s) override {

@@ -232,21 +232,23 @@ void Presets::ApplyProfileDefaults(OutVideoSettings& s, const CodingDefaults& d,
 }
 
 void Presets::SetupBitrateBuffers(OutVideoSettings& s, const CodingDefaults& d) {
-  s.bit_rate_mode = static_cast<i32>(d.rate_mode);
-  s.bit_rate = d.bit_rate;
-  s.max_bit_rate = d.max_bit_rate;
-
   const i64 wanted = id == 16 ? i64{d.max_bit_rate} * 130000 / 90000 : i64{d.max_bit_rate} * 4;
   i64 limit = s.vbv_buffer_units > 0 ? 1000000 : 8000000;
   if (s.level_id != kAutomaticLevel)
     limit = level_max_cpb(s.vui_presentation & 0x100, s.profile_id, s.level_id);
-  i32 cpb = static_cast<i32>(std::min(wanted, limit));
-  if (d.rate_mode != PublicRateMode::Intra) {
-    cpb = scale_hrd_value(cpb, kCpbSizeShift, s.cpb_size_scale);
-    s.bit_rate = scale_hrd_value(s.bit_rate, kBitRateShift, s.bit_rate_scale);
-    s.max_bit_rate = scale_hrd_value(s.max_bit_rate, kBitRateShift, s.bit_rate_scale);
-  }
+  const i32 cpb = static_cast<i32>(std::min(wanted, limit));
+  if (d.rate_mode != PublicRateMode::Intra) return WriteRates(s, d, cpb);
+  s.bit_rate_mode = static_cast<i32>(d.rate_mode);
+  s.bit_rate = d.bit_rate;
+  s.max_bit_rate = d.max_bit_rate;
   set_cpb_bits(s, cpb);
+}
+
+void Presets::WriteRates(OutVideoSettings& s, const CodingDefaults& d, i32 cpb_size) {
+  s.bit_rate_mode = static_cast<i32>(d.rate_mode);
+  s.bit_rate = scale_hrd_value(d.bit_rate, kBitRateShift, s.bit_rate_scale);
+  s.max_bit_rate = scale_hrd_value(d.max_bit_rate, kBitRateShift, s.bit_rate_scale);
+  set_cpb_bits(s, scale_hrd_value(cpb_size, kCpbSizeShift, s.cpb_size_scale));
 }
 
 }  // namespace h264

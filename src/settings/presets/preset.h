@@ -113,6 +113,9 @@ class Presets : public SettingsCheck {
     return static_cast<PublicRateMode>(s.bit_rate_mode) != PublicRateMode::ConstantQp;
   }
 
+  // Writes the rates and the size of the buffer as HRD parameters can carry them.
+  static void WriteRates(OutVideoSettings& s, const CodingDefaults& d, i32 cpb_size);
+
   static void Write(OutVideoSettings& s, std::span<const PresetValue> values) {
     for (const PresetValue& v : values) v.field.set(s, v.value);
   }

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <iterator>
 
-#include "settings/performance.h"
 #include "settings/presets/makers.h"
 
 namespace h264 {
@@ -249,11 +248,7 @@ class HLS_Preset : public Presets {
   }
 
   void SetupBitrateBuffers(OutVideoSettings& s, const CodingDefaults& d) override {
-    s.bit_rate_mode = static_cast<i32>(d.rate_mode);
-    set_cpb_bits(
-        s, scale_hrd_value(static_cast<i32>(i64{d.max_bit_rate} * 8 / 10), kCpbSizeShift, s.cpb_size_scale));
-    s.bit_rate = scale_hrd_value(d.bit_rate, kBitRateShift, s.bit_rate_scale);
-    s.max_bit_rate = scale_hrd_value(d.max_bit_rate, kBitRateShift, s.bit_rate_scale);
+    WriteRates(s, d, static_cast<i32>(i64{d.max_bit_rate} * 8 / 10));
   }
 
   void CheckPresetRestrictions(OutVideoSettings& s) override {
