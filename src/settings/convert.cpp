@@ -443,11 +443,8 @@ i32 intra_format_code(const OutVideoSettings& p) {
   const double frame_rate = p.frame_rate;
   const i32 rate = frame_rate > 0 && frame_rate < 1000 ? static_cast<i32>(frame_rate * 100 + 0.4999) : 0;
   const bool is_720 = p.def_vertical_size == 720;
-  auto is = [&](std::initializer_list<i32> ids) {
-    return std::find(ids.begin(), ids.end(), p.video_type) != ids.end();
-  };
 
-  if (is({18, 19, 82})) {
+  if (video_type_is(p.video_type, kP2Intra)) {
     const bool interlaced = p.interlace_mode == 2;
     i32 code = 0;
     switch (rate) {
@@ -497,7 +494,7 @@ i32 intra_format_code(const OutVideoSettings& p) {
     }
     return code + (p.chroma_format == 3 ? 0x80 : 0xA0);
   }
-  if (is({104, 105, 106})) {
+  if (video_type_is(p.video_type, kAvcIntra422)) {
     const i32 size = p.def_horizontal_size == 4096 ? 0x94 : p.def_horizontal_size == 3840 ? 0x96 : 0x90;
     return size + (rate == 2500 || rate == 5000);
   }

@@ -95,6 +95,28 @@ TEST(Convert, FrameRatesOfTheOneSegmentPreset) {
   }
 }
 
+TEST(Convert, CodesOfTheProfessionalFormats) {
+  struct Case {
+    i32 video_type, width, height, interlace_mode;
+    double frame_rate;
+    i32 code;
+  };
+  const Case cases[] = {
+      {18, 1920, 1080, 2, 25, 2},       {19, 1280, 720, 0, 50, 0x29},     {82, 1920, 1080, 0, 23.976, 0x43},
+      {79, 1920, 1080, 1, 29.97, 0xA1}, {81, 1920, 1080, 0, 59.94, 0xA5}, {104, 2048, 1080, 0, 24, 0x90},
+      {105, 4096, 2160, 0, 25, 0x95},   {106, 3840, 2160, 0, 50, 0x97},   {87, 1920, 1080, 0, 25, 0},
+  };
+  for (const Case& c : cases) {
+    OutVideoSettings p{};
+    p.video_type = c.video_type;
+    p.def_horizontal_size = c.width;
+    p.def_vertical_size = c.height;
+    p.interlace_mode = c.interlace_mode;
+    p.frame_rate = c.frame_rate;
+    EXPECT_EQ(intra_format_code(p), c.code) << c.video_type;
+  }
+}
+
 TEST(Validate, CorrectsWhatDisagrees) {
   struct Case {
     const char* what;
