@@ -40,12 +40,10 @@ PlaneStatistics measure(const SamplePlanes& planes, int plane, int field, const 
 }
 
 // The look-ahead has measured 8-bit luma already.
-PlaneStatistics source_luma(EncFrameContext& c, const CodingContext& coding) {
-  SourcePicture* source = c.frame ? &c.frame->picture : nullptr;
+PlaneStatistics source_luma(const EncFrameContext& c, const CodingContext& coding) {
+  const SourcePicture* source = c.frame ? &c.frame->picture : nullptr;
   if (source && !coding.deep() && source->luma_mean >= 0) return {source->luma_mean, source->luma_deviation};
-  const PlaneStatistics s = measure(c.source, 0, c.is_field(), coding);
-  if (source && !coding.deep()) source->luma_mean = s.mean, source->luma_deviation = s.deviation;
-  return s;
+  return measure(c.source, 0, c.is_field(), coding);
 }
 
 struct Weight {

@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstdlib>
 
+#include "pipeline/weights.h"
 #include "runtime/thread_pool.h"
 
 namespace h264 {
@@ -36,20 +37,13 @@ FrameKind avc_frame_analysis_c::AnalyseFrame(src_frame_c& frame, const src_frame
                          : Analyse<u8>(frame, reference, weighting);
 }
 
-// Mean and mean deviation over every fourth line.
 template <class Pel>
 void avc_frame_analysis_c::MeasureLuma(SourcePicture& picture) {
-  const PlaneGeometry& g = config_->luma;
-  const auto row_sad = config_->kernels<Pel>().row_sad_value;
-  const i64 count = i64{g.aligned_width} * (g.aligned_height / 4);
-  const auto mean_distance = [&](int value) {
-    i64 sum = 0;
-    for (int y = 0; y + 3 < g.aligned_height; y += 4)
-      sum += row_sad(picture.planes.get<Pel>(0) + i64{y} * g.stride, value, g.aligned_width);
-    return static_cast<i32>((sum + count / 2) / count);
-  };
-  picture.luma_mean = mean_distance(0);
-  picture.luma_deviation = mean_distance(picture.luma_mean);
+  constexpr int kLineStep = 4;
+  const PlaneStatistics luma = plane_mean_and_deviation<Pel>(picture.planes.get<Pel>(0), config_->luma, 0,
+                                                             kLineStep, config_->kernels<Pel>());
+  picture.luma_mean = luma.mean;
+  picture.luma_deviation = luma.deviation;
 }
 
 // The reference under the weight and offset that bring it closest to the picture's brightness and contrast;
