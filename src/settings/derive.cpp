@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "settings/levels.h"
+#include "settings/performance.h"
 #include "settings/video_types.h"
 
 namespace h264 {
@@ -174,10 +175,10 @@ void derive_timing(const EncSettings& s, VuiValues& vui) {
 
 void derive_hrd(const EncSettings& s, VuiValues& vui) {
   HrdParameters hrd{};
-  hrd.bit_rate_scale = s.BitRateScale ? s.BitRateScale : count_scale_shift(s.HssRate, 32, 6);
-  hrd.cpb_size_scale = s.CpbSizeScale ? s.CpbSizeScale : count_scale_shift(s.CpbSize, 32, 4);
-  hrd.bit_rate_value[0] = std::max(1, s.HssRate >> (hrd.bit_rate_scale + 6));
-  hrd.cpb_size_value[0] = std::max(1, s.CpbSize >> (hrd.cpb_size_scale + 4));
+  hrd.bit_rate_scale = s.BitRateScale ? s.BitRateScale : count_scale_shift(s.HssRate, 32, kBitRateShift);
+  hrd.cpb_size_scale = s.CpbSizeScale ? s.CpbSizeScale : count_scale_shift(s.CpbSize, 32, kCpbSizeShift);
+  hrd.bit_rate_value[0] = std::max(1, s.HssRate >> (hrd.bit_rate_scale + kBitRateShift));
+  hrd.cpb_size_value[0] = std::max(1, s.CpbSize >> (hrd.cpb_size_scale + kCpbSizeShift));
   hrd.cbr_flag[0] = s.rate_mode() == RateMode::Cbr;
   hrd.initial_cpb_removal_delay_length_minus1 = 31;
   hrd.cpb_removal_delay_length_minus1 = 17;

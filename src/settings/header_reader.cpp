@@ -7,6 +7,7 @@
 
 #include "settings/derive.h"
 #include "settings/levels.h"
+#include "settings/performance.h"
 
 namespace h264 {
 namespace {
@@ -229,8 +230,8 @@ void apply_hrd(const VuiValues& vui, OutVideoSettings& s) {
   const HrdParameters& hrd = vui.nal_hrd_parameters_present_flag ? vui.nal_hrd : vui.vcl_hrd;
   const i32 last = hrd.cpb_cnt_minus1;
   if (hrd.cbr_flag[last]) s.bit_rate_mode = 0;
-  s.bit_rate = s.max_bit_rate = shifted(hrd.bit_rate_value[last], 6 + hrd.bit_rate_scale);
-  s.bit_rate_buffer_size = shifted(hrd.cpb_size_value[last], 4 + hrd.cpb_size_scale) / 8;
+  s.bit_rate = s.max_bit_rate = shifted(hrd.bit_rate_value[last], kBitRateShift + hrd.bit_rate_scale);
+  s.bit_rate_buffer_size = shifted(hrd.cpb_size_value[last], kCpbSizeShift + hrd.cpb_size_scale) / 8;
   s.bit_rate_scale = hrd.bit_rate_scale;
   s.cpb_size_scale = hrd.cpb_size_scale;
   s.use_min_frame_size = vui.low_delay_hrd_flag;
