@@ -105,8 +105,7 @@ double ABR_RC::ModelScale(double complexity) const {
 double ABR_RC::BPictureScale() {
   const int t = record_.type;
   const double base = kTypeFactor[t] / kPFactor;
-  const double grain = std::clamp(record_.b_weight / 100.0, 0.0, 1.0);
-  double ratio = (1 - grain) * base + grain;
+  double ratio = b_scale_ratio(t, record_.b_weight);
   if (smoothed_complexity_ > 10) ratio = std::clamp(complexity_ / smoothed_complexity_, ratio, 1.5 * ratio);
 
   double anchor = std::max(i_memo_, p_memo_);

@@ -32,8 +32,7 @@ double ABR_RC::TwoPassScale() {
   double scale = p.scale * change;
 
   if (t >= kPictureB) {
-    const double grain = std::clamp(record_.b_weight / 100.0, 0.0, 1.0);
-    scale = std::max(scale, last_scale_[kPictureP] * (grain + (1 - grain) * kTypeFactor[t] / kPFactor));
+    scale = std::max(scale, last_scale_[kPictureP] * b_scale_ratio(t, record_.b_weight));
   } else {
     scale *= plan_->BufferPressure(plan_index_, p.BitsAt(scale), record_, hrd_);
   }

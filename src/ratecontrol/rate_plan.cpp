@@ -130,8 +130,7 @@ class Planner {
       } else if (p.record.type == kPictureP) {
         anchor = relative_[i];
       } else {
-        const double grain = std::clamp(p.record.b_weight / 100.0, 0.0, 1.0);
-        relative_[i] = anchor * (grain + (1 - grain) * kTypeFactor[p.record.type] / kPFactor);
+        relative_[i] = anchor * b_scale_ratio(p.record.type, p.record.b_weight);
       }
     }
   }
@@ -209,7 +208,7 @@ class Planner {
         if (type < kPictureB)
           scale *= plan_.BufferPressure(i, p.bits, p.record, hrd);
         else if (p_scale > 0)
-          scale = std::max(scale, p_scale * kTypeFactor[type] / kPFactor);
+          scale = std::max(scale, p_scale * b_scale_ratio(type, p.record.b_weight));
         SetScale(p, hrd.AdjustTargetBits(scale, p.BitsAt(scale), type, 2, p.record.number - last_i, false));
         hrd.UpdateAfterPicture(static_cast<i64>(std::ceil(p.bits)), 0, p.record);
         filler += double(hrd.GetFillerBits());

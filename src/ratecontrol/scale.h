@@ -1,6 +1,7 @@
 // The quantiser scale: what rate control reckons with in place of the QP. Bits fall about as it rises.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 namespace h264 {
@@ -8,6 +9,12 @@ namespace h264 {
 // By picture type: I, P, B, reference B; the last one serves P pictures too.
 inline constexpr double kTypeFactor[5] = {0.47, 0.65, 0.8, 0.7, 0.65};
 inline constexpr double kPFactor = 0.65;
+
+// Of a B picture's scale to that of the P pictures round it; `b_weight`: percent by which it keeps to theirs.
+inline double b_scale_ratio(int type, int b_weight) {
+  const double grain = std::clamp(b_weight / 100.0, 0.0, 1.0);
+  return (1 - grain) * (kTypeFactor[type] / kPFactor) + grain;
+}
 
 inline double qp_to_scale(int type, double qp) { return std::exp2((qp - 12) / 6) * kTypeFactor[type]; }
 
