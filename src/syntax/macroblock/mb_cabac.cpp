@@ -268,7 +268,10 @@ class CabacMacroblock {
   struct IntraTypeContexts {
     int luma, chroma, chroma_ac, mode_high, mode_low;
   };
-  static constexpr IntraTypeContexts kIntraSlice = {4, 5, 6, 7, 8}, kInterSlice = {19, 20, 20, 21, 21};
+  static constexpr IntraTypeContexts kIntraSlice = {4, 5, 6, 7, 8};  // behind kCtxMbTypeI
+  static constexpr int kSuffix = kCtxMbTypeIntraSuffix;
+  static constexpr IntraTypeContexts kInterSlice = {kSuffix, kSuffix + 1, kSuffix + 1, kSuffix + 2,
+                                                    kSuffix + 2};
   void intra_type(int type, int first, const IntraTypeContexts& c) {
     bin(first, type != 0);
     if (!type) return;
