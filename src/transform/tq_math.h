@@ -131,6 +131,12 @@ inline bool code_chroma_dc422(i32 dc[8], i16* levels, const QuantRows& r) {
   });
 }
 
+// The raster index of level i of an 8x8 block. CAVLC codes the block as four lists of 16 levels, each with
+// every fourth position of the scan.
+constexpr int level_place8x8(bool cabac, bool field, int i) {
+  return Scan8x8[field][cabac ? i : i % 16 * 4 + i / 16];
+}
+
 // How the DC coefficients of an area are coded: with the others, or apart.
 enum class DcKind { None, Luma, Chroma420, Chroma422 };
 

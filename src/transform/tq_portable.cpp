@@ -123,7 +123,6 @@ struct Plain {
   template <int Across, int Down>
   static u32 blocks8x8(const TqArea<Pel>& a, const QuantParams& q, int rows) {
     constexpr int kStride = 8 * Across;
-    const u8* order = (q.cabac ? Scan8x8 : CavlcScan8x8)[q.field != 0];
     const auto at = [](int k, int stride) { return k / Across * 8 * stride + k % Across * 8; };
     u32 mask = 0;
     for (int k = 0; k < Across * Down; ++k) {
@@ -132,7 +131,7 @@ struct Plain {
       i16 levels[64];
       forward(a.src + at(k, kStride), pred, kStride, c);
       mask |= static_cast<u32>(quantise_block<8, Depth>(c, levels, rows_of(q, rows), q.field, false)) << k;
-      for (int i = 0; i < 64; ++i) a.levels[64 * k + i] = levels[order[i]];
+      for (int i = 0; i < 64; ++i) a.levels[64 * k + i] = levels[level_place8x8(q.cabac, q.field, i)];
       inverse<Pel, Depth>(c, pred, kStride, a.recon + at(k, a.recon_stride), a.recon_stride);
     }
     return mask;

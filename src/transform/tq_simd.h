@@ -362,8 +362,8 @@ using Widest = V256;
 using Widest = V128;
 #endif
 
-// The orders in which the levels of an 8x8 block are written: zig-zag and field scan, for CABAC and CAVLC.
-constexpr const u8* kOrders8x8[4] = {Scan8x8[0], Scan8x8[1], CavlcScan8x8[0], CavlcScan8x8[1]};
+// Order: 0 zig-zag and 1 field scan for CABAC, 2 and 3 the same for CAVLC.
+constexpr int place_in_order(int order, int i) { return level_place8x8(order < 2, order % 2, i); }
 
 #ifdef __SSSE3__
 // Byte positions that bring levels of one row to their place among eight levels of the output.
@@ -375,7 +375,7 @@ struct RowShuffle {
 constexpr RowShuffle make_row_shuffle(int order, int out, int row) {
   RowShuffle s{};
   for (int i = 0; i < 8; ++i) {
-    const int raster = kOrders8x8[order][8 * out + i];
+    const int raster = place_in_order(order, 8 * out + i);
     const bool here = raster / 8 == row;
     s.bytes[2 * i] = static_cast<u8>(here ? raster % 8 * 2 : 128);
     s.bytes[2 * i + 1] = static_cast<u8>(here ? raster % 8 * 2 + 1 : 128);
@@ -411,7 +411,8 @@ template <int Order>
 void store_levels8x8(i16* dst, const V128* rows) {
   i16 levels[64];
   for (int y = 0; y < 8; ++y) store(levels + 8 * y, rows[y]);
-  for (int i = 0; i < 64; ++i) dst[i] = levels[kOrders8x8[Order][i]];
+#pragma GCC unroll 64  // makes every place a constant
+  for (int i = 0; i < 64; ++i) dst[i] = levels[place_in_order(Order, i)];
 }
 #endif
 
