@@ -125,8 +125,7 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
 }
 
 void CEncQueue::SetQuantTables(const PpsList& pps) {
-  // With several picture parameter sets the last one's lists hold for all.
-  const ScalingLists& lists = pps.record[std::max(pps.count - 1, 0)].scaling;
+  const ScalingLists& lists = pps.record[0].scaling;  // the same in every picture parameter set
   ScalingWeights weights;
   std::copy(&lists.list_4x4[0][0], &lists.list_4x4[0][0] + 6 * 16, &weights.w4x4[0][0]);
   std::copy(&lists.list_8x8[0][0], &lists.list_8x8[0][0] + 2 * 64, &weights.w8x8[0][0]);
