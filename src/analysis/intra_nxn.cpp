@@ -243,8 +243,7 @@ void mark_cavlc_blocks(LumaCodingRecord<Pel>& luma) {
     if (!(luma.cbp >> q & 1)) continue;
     for (int j = 0; j < 4; ++j) {
       const i16* levels = luma.levels + 64 * q + 16 * j;
-      const int block = 8 * (q >> 1) + 2 * (q & 1) + 4 * (j >> 1) + (j & 1);
-      if (nonzero_levels(levels)) luma.coded_mask |= 0x8000u >> block;
+      if (nonzero_levels(levels)) luma.coded_mask |= 0x8000u >> block_of_quarter(q, j);
     }
   }
 }

@@ -1,4 +1,4 @@
-// Quick answers about a block's quantised levels.
+// Where a block's quantised levels belong, and quick answers about them.
 #pragma once
 
 #include <emmintrin.h>
@@ -6,6 +6,11 @@
 #include "runtime/types.h"
 
 namespace h264 {
+
+// Raster index of a 4x4 block, by the 8x8 quarter it lies in and its place there, both in raster order.
+constexpr int block_of_quarter(int quarter, int place) {
+  return 8 * (quarter >> 1) + 2 * (quarter & 1) + 4 * (place >> 1) + (place & 1);
+}
 
 // Which of 16 levels aren't 0: bit i for level i.
 inline u32 nonzero_levels(const i16* levels) {

@@ -11,9 +11,6 @@
 namespace h264 {
 namespace {
 
-constexpr int kQuarterFirstBlock[4] = {0, 2, 8, 10};  // raster index of each quarter's first 4x4 block
-constexpr int kQuarterBlock[4] = {0, 1, 4, 5};        // the others from there
-
 int chroma_qp(int qp, int offset) { return ChromaQpTable[std::clamp(qp + offset, 0, 51)]; }
 
 // 0 list 0, 1 list 1, 2 both.
@@ -65,10 +62,9 @@ void collect_luma(MbEncoderContext<Pel>& ctx, u32 flags) {
   }
   for (int q = 0; q < 4; ++q) {
     if (!(rec.cbp >> q & 1)) continue;
-    const int first = kQuarterFirstBlock[q];
     if (!(flags & kMbTransform8x8)) {
-      for (int b : kQuarterBlock) {
-        const int block = first + b;
+      for (int j = 0; j < 4; ++j) {
+        const int block = block_of_quarter(q, j);
         if (!(luma.coded_mask >> (15 - block) & 1)) continue;
         const i16* levels = luma.levels + 16 * block;
         rec.luma_total[total_index(block)] =
@@ -80,13 +76,13 @@ void collect_luma(MbEncoderContext<Pel>& ctx, u32 flags) {
     // CABAC codes an 8x8 block as one run, CAVLC as four, which it stores one after another.
     const bool cabac = ctx.pps->entropy_coding_mode_flag;
     for (int j = 0; j < (cabac ? 1 : 4); ++j) {
-      const int block = first + kQuarterBlock[j];
+      const int block = block_of_quarter(q, j);
       if (!(luma.coded_mask >> (15 - block) & 1)) continue;
       const i16* levels = luma.levels + 64 * q + 16 * j;
       rec.luma_total[total_index(block)] =
           append_block(ctx, levels, cabac ? nonzero_levels64(levels) : nonzero_levels(levels));
     }
-    rec.luma_cbf |= 2u * 0x33 << first;
+    rec.luma_cbf |= 2u * 0x33 << block_of_quarter(q, 0);
   }
 }
 

@@ -105,9 +105,8 @@ int luma_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
       cost += 2 + block8x8_cost(luma.levels + 64 * q);
       continue;
     }
-    const int first = 8 * (q >> 1) + 2 * (q & 1);
     for (int j = 0; j < 4; ++j) {
-      const int block = first + (j & 1) + 4 * (j >> 1);
+      const int block = block_of_quarter(q, j);
       cost += 2;
       if (!(luma.coded_mask >> (15 - block) & 1)) continue;
       const i16* levels = luma.levels + (transform8x8 ? 64 * q + 16 * j : 16 * block);
