@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <charconv>
 #include <cstdarg>
@@ -174,7 +175,7 @@ void* resources(const char* name) {
 struct FileStream : OutputStream {
   static constexpr uint32_t kChunk = 1 << 16;
   std::FILE* file = nullptr;
-  bool failed = false;
+  std::atomic<bool> failed{false};  // the library writes from its own thread
   char buffer[kChunk];
 
   static FileStream* self(OutputStream* stream) { return static_cast<FileStream*>(stream); }
@@ -404,7 +405,8 @@ void encode(const Options& options) {
     if (h264OutVideoPutFrame(encoder.get(), frame.data(), static_cast<int32_t>(clip.width * clip.sample()),
                              clip.width, clip.height, clip.format(), recon ? H264_FRAME_RECON_PREVIEW : 0,
                              recon ? &word : nullptr) != 0)
-      throw Failure("frame " + std::to_string(count) + " was refused");
+      throw Failure(stream.failed ? "the output can't be written"
+                                  : "frame " + std::to_string(count) + " was refused");
     if (progress && count % 10 == 0) std::fprintf(stderr, "\r%ld frames", count);
   }
   if (progress) std::fprintf(stderr, "\r%ld frames\n", count);
