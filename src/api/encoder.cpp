@@ -27,6 +27,23 @@ void CVideoEncoderAVC::GetDefaultSettings(EncSettings& settings, PictureFormat& 
   set_default_settings(&settings, &format);
 }
 
+int CVideoEncoderAVC::ReadSettingsFile(const char* name, const SettingsRecords& records) const {
+  return read_settings_file(name, records);
+}
+
+int CVideoEncoderAVC::ReadSettingsArgs(const char* const* arguments, const SettingsRecords& records) const {
+  return read_settings_args(arguments, records);
+}
+
+int CVideoEncoderAVC::WriteSettingsFile(const char* name, const SettingsRecords& records) const {
+  return write_settings_file(name, records);
+}
+
+int CVideoEncoderAVC::CheckSettings(EncSettings& settings, const PictureFormat& format) const {
+  validate_settings(&settings, &format);
+  return check_settings_copy(&settings, &format);
+}
+
 int CVideoEncoderAVC::SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links) {
   if (!prepare_settings(settings, format)) return -1;
   std::strcpy(settings.SimdTierName, simd_tier_name(settings.CpuOpt));

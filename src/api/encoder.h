@@ -8,6 +8,7 @@
 #include "runtime/cpu.h"
 #include "runtime/host.h"
 #include "settings/coding_context.h"
+#include "settings/settings_file.h"
 
 namespace h264 {
 
@@ -41,6 +42,12 @@ class CVideoEncoderAVC {
   EncoderState GetState() const { return state_; }
 
   void GetDefaultSettings(EncSettings& settings, PictureFormat& format) const;
+  // Settings as text: 0, or -1 for a file or an entry that can't be used.
+  int ReadSettingsFile(const char* name, const SettingsRecords& records) const;
+  int ReadSettingsArgs(const char* const* arguments, const SettingsRecords& records) const;
+  int WriteSettingsFile(const char* name, const SettingsRecords& records) const;
+  // Corrects the record once. 0, or -3 when another check would still change it.
+  int CheckSettings(EncSettings& settings, const PictureFormat& format) const;
   // Both correct the records in place; 0, or -1 when they can't be used.
   int SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links);
   int UpdateSettings(EncSettings& settings, PictureFormat& format);

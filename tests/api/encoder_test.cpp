@@ -2,6 +2,7 @@
 #include "api/encoder.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -83,6 +84,30 @@ TEST(Encoder, TradesSpeedForQuality) {
 
   s.PerformanceOff = 1;
   EXPECT_EQ(encoder.ApplyPerformanceLevel(s, format), 1);
+}
+
+TEST(Encoder, TakesItsSettingsFromText) {
+  const PrinterTable printers = host_printers(nullptr, CExtAllacator());
+  const CVideoEncoderAVC encoder(printers);
+  EncSettings settings{};
+  PictureFormat format;
+  SessionFiles files{};
+  encoder.GetDefaultSettings(settings, format);
+  const char* const arguments[] = {"Width", "=", "640", "QuantI", "=", "99", nullptr};
+  ASSERT_EQ(encoder.ReadSettingsArgs(arguments, {settings, format, files}), 0);
+  EXPECT_EQ(format.Width, 640);
+  EXPECT_EQ(encoder.CheckSettings(settings, format), 0);
+  EXPECT_EQ(settings.QuantI, 51);
+
+  const std::string name = testing::TempDir() + "encoder_settings_" + std::to_string(getpid()) + ".txt";
+  ASSERT_EQ(encoder.WriteSettingsFile(name.c_str(), {settings, format, files}), 0);
+  EncSettings read{};
+  PictureFormat read_format;
+  encoder.GetDefaultSettings(read, read_format);
+  EXPECT_EQ(encoder.ReadSettingsFile(name.c_str(), {read, read_format, files}), 0);
+  std::remove(name.c_str());
+  EXPECT_EQ(read_format.Width, 640);
+  EXPECT_EQ(read.QuantI, 51);
 }
 
 }  // namespace
