@@ -15,8 +15,6 @@ namespace {
 constexpr int kPartitionWidth[4] = {2, 2, 1, 1};
 constexpr int kPartitionHeight[4] = {2, 1, 2, 1};
 
-int capped(i64 cost) { return static_cast<int>(std::min<i64>(cost, kMaxCost)); }
-
 // Averages lose grain: with a strength set, candidates of B slices that average must be better by more.
 int with_grain_bias(const MbContext& ctx, int cost) {
   if (ctx.fades()) return cost;

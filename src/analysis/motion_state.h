@@ -1,6 +1,8 @@
 // The motion search's share of the macroblock context: what it keeps from call to call.
 #pragma once
 
+#include <algorithm>
+
 #include "records/mb_record.h"
 #include "runtime/types.h"
 
@@ -11,6 +13,9 @@ struct PlaneGeometry;
 
 // Marks a candidate that may not be used; also the start value of every best motion cost.
 inline constexpr i32 kMaxCost = (1 << 28) - 1;
+
+// Costs are computed in 64 bits and never rise above it.
+inline i32 capped(i64 cost) { return static_cast<i32>(std::min<i64>(cost, kMaxCost)); }
 
 // Inclusive bounds of vector components, in full samples.
 struct MvWindow {

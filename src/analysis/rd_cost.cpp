@@ -13,8 +13,6 @@
 namespace h264 {
 namespace {
 
-i32 cap(i64 cost) { return static_cast<i32>(std::min<i64>(cost, kMaxCost)); }
-
 // Film grain: a prediction from two pictures averages the grain away, an intra one smears it, so both count
 // as worse than their error says.
 template <class Pel>
@@ -173,7 +171,7 @@ void keep(MbEncoderContext<Pel>& ctx, u32 kind, i32 cost, int bits, i64 dist) {
   ctx.luma_cur ^= 1;
   ctx.best_cost = cost;
   ctx.best_bits = bits;
-  ctx.best_dist = cap(dist);
+  ctx.best_dist = capped(dist);
   ctx.best_mb_flags = (ctx.best_mb_flags & ~kMbKindMask) | kind;
 }
 
@@ -212,11 +210,11 @@ bool mode_rd_cost(MbEncoderContext<Pel>& ctx, u32 kind, int ratio, const ChromaC
 
   // Even six bits for the luma layer would be too many.
   const i64 lower = 16 * dist + i64{ctx.rd_lambda} * chroma.bits;
-  if (ctx.best_cost <= cap(lower + ctx.rd_stop_cost)) return false;
+  if (ctx.best_cost <= capped(lower + ctx.rd_stop_cost)) return false;
 
   const int bits =
       chroma.bits + (ctx.rdo ? estimate_mb_bits(ctx, flags) : estimate_mb_bits_fast(ctx, flags, lower));
-  const i32 cost = cap(i64{ctx.rd_lambda} * bits + 16 * dist);
+  const i32 cost = capped(i64{ctx.rd_lambda} * bits + 16 * dist);
   if (cost >= ctx.best_cost) return (i64{cost} * ratio >> 5) < ctx.best_cost;
   keep(ctx, kind, cost, bits, dist);
   if (ctx.rdo) std::memcpy(ctx.kept_contexts, ctx.trial_contexts, kCabacContexts);
