@@ -121,18 +121,18 @@ TEST(InputQueue, MasksByBrightnessContrastAndTexture) {
     i32 luma, contrast, complexity;
     i64 flat, striped;
   } const cases[] = {
-      {100, 0, 0, 128, 100},
-      {-40, 0, 0, 127, 155},
-      {0, 30, 0, 0, 150},
-      {50, 50, 0, 64, 125},
-      {50, -50, 0, (128 + 255) / 2, (100 + 105) / 2},
+      {100, 0, 0, 128, 120},
+      {-40, 0, 0, 127, 135},
+      {0, 30, 0, 0, 300},  // contrast may exceed the largest sample
+      {50, 50, 0, 64, (120 + 300) / 2},
+      {50, -50, 0, (128 + 255) / 2, 120 / 2},
   };
   for (const auto& c : cases) {
     Analysis a;
     a.config.masking_strengths[0] = c.luma;
     a.config.masking_strengths[1] = c.contrast;
     a.config.masking_strengths[2] = c.complexity;
-    const auto frame = a.Draw(0, [](int x, int y) { return x < 48 ? 128 : y % 2 ? 50 : 150; });
+    const auto frame = a.Draw(0, [](int x, int y) { return x < 48 ? 128 : y % 2 ? 20 : 220; });
     CMasking masking{CExtAllacator()};
     ASSERT_EQ(0, masking.Init(a.config, nullptr));
     masking.ComputeRows(frame->picture);

@@ -53,7 +53,7 @@ void CMasking::ComputeRow(SourcePicture& picture, int row, int columns) {
   const Pel* line = picture.planes.get<Pel>(0) + 16 * row * stride;
   const i32 maximum = (1 << c.bit_depth) - 1;
   const auto value_of = [maximum](i64 value, const Term& term) {
-    return static_cast<float>(std::clamp<i64>(term.inverted ? maximum - value : value, 0, maximum));
+    return static_cast<float>(term.inverted ? std::clamp<i64>(maximum - value, 0, maximum) : value);
   };
   MaskingRowSums sums;
 
