@@ -323,6 +323,7 @@ TEST(PresetRules, QuietChoices) {
       {19, kHd, field("level_id"), kAutomaticLevel, 41},
       {84, kHd, field("bit_rate"), 45000000, 59998208},
       {84, kHd, field("bit_rate"), 30000000, 79994880},
+      {84, {1280, 720, 25, 0}, field("bit_rate"), 70000000, 39997440},
       {85, {1920, 1080, 25, 1}, field("slice_arg"), 4, 2},
       {79, {1920, 1080, 50, 0}, field("b_slice_reference"), 0, 1},
       {18, {1440, 1080, 25, 0}, field("enable_intra_8x8"), 0, 1},

@@ -242,11 +242,13 @@ class LongXAVC_Preset : public Presets {
     const i32 level_buffer = level_max_cpb(vcl, class_.profile, combination().level);
     i32 highest = 0;
     for (const RateClass& c : class_.rates) {
-      if (c.bit_rate > level_rate || c.cpb_size > level_buffer) break;
-      highest = c.up_to;
       if (id == kXavc4k422 && combination().rate >= 5000 && &c == class_.rates.data()) continue;
+      const RateClass& taken = c.own_formats_only ? format_class() : c;
+      const bool fits = taken.bit_rate <= level_rate && taken.cpb_size <= level_buffer;
+      if (fits) highest = c.up_to;
       if (s.bit_rate > c.up_to) continue;
-      SetRateClass(s, c.own_formats_only ? format_class() : c);
+      if (!fits) break;
+      SetRateClass(s, taken);
       return;
     }
     Error("Preset restriction E%d(incorrect value %d): for %s bit_rate should be less or equal to %d Mbps%s",
