@@ -49,13 +49,13 @@ MotionFixture<Pel>::MotionFixture(const MotionScene& s, u32 seed) : scene(s), rn
   coding.mb_map = &mb_map;
   coding.bit_depth = kDepth;
   if constexpr (sizeof(Pel) == 1) {
-    coding.kernels8 = &kernel_table<u8>(scene.tier, kDepth);
-    coding.intra8 = &kernel_table_intra<u8>(scene.tier, kDepth);
-    coding.tq8 = &kernel_table_tq<u8>(scene.tier, kDepth);
+    coding.kernels8 = &kernel_table<u8>(SimdTier::Portable, kDepth);
+    coding.intra8 = &kernel_table_intra<u8>(SimdTier::Portable, kDepth);
+    coding.tq8 = &kernel_table_tq<u8>(SimdTier::Portable, kDepth);
   } else {
-    coding.kernels16 = &kernel_table<u16>(scene.tier, kDepth);
-    coding.intra16 = &kernel_table_intra<u16>(scene.tier, kDepth);
-    coding.tq16 = &kernel_table_tq<u16>(scene.tier, kDepth);
+    coding.kernels16 = &kernel_table<u16>(SimdTier::Portable, kDepth);
+    coding.intra16 = &kernel_table_intra<u16>(SimdTier::Portable, kDepth);
+    coding.tq16 = &kernel_table_tq<u16>(SimdTier::Portable, kDepth);
   }
   std::fill(std::begin(coding.rd_lambda), std::end(coding.rd_lambda), 64);
   init_me_tables(coding.mv_cost, luma, 8191, e.SearchMode, coding.alloc);

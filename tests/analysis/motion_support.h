@@ -20,7 +20,6 @@ struct MotionScene {
   int references[2] = {1, 0};       // frames; in field pictures fields
   int mb_width = 6, mb_height = 6;  // macroblocks of a frame
   int first_mb = 0;
-  SimdTier tier = SimdTier::Portable;
 };
 
 // Owns everything that a macroblock context points to. References are random, but smooth enough for a

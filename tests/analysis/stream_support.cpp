@@ -120,13 +120,13 @@ class StreamEncoder {
     coding_.mb_map = &mb_map_;
     coding_.bit_depth = kDepth;
     if constexpr (sizeof(Pel) == 1) {
-      coding_.kernels8 = &kernel_table<u8>(c_.tier, kDepth);
-      coding_.intra8 = &kernel_table_intra<u8>(c_.tier, kDepth);
-      coding_.tq8 = &kernel_table_tq<u8>(c_.tier, kDepth);
+      coding_.kernels8 = &kernel_table<u8>(SimdTier::Portable, kDepth);
+      coding_.intra8 = &kernel_table_intra<u8>(SimdTier::Portable, kDepth);
+      coding_.tq8 = &kernel_table_tq<u8>(SimdTier::Portable, kDepth);
     } else {
-      coding_.kernels16 = &kernel_table<u16>(c_.tier, kDepth);
-      coding_.intra16 = &kernel_table_intra<u16>(c_.tier, kDepth);
-      coding_.tq16 = &kernel_table_tq<u16>(c_.tier, kDepth);
+      coding_.kernels16 = &kernel_table<u16>(SimdTier::Portable, kDepth);
+      coding_.intra16 = &kernel_table_intra<u16>(SimdTier::Portable, kDepth);
+      coding_.tq16 = &kernel_table_tq<u16>(SimdTier::Portable, kDepth);
     }
     for (int q = 0; q < 52; ++q)
       coding_.rd_lambda[q] =

@@ -28,7 +28,6 @@ struct StreamCase {
   bool used_records = false;   // macroblock records hold what another picture left there
   u32 needs = 0;               // MbFlags that the stream must hold
   void (*tune)(EncSettings&) = nullptr;
-  SimdTier tier = SimdTier::Portable;
 };
 
 struct StreamResult {
