@@ -206,7 +206,7 @@ class Planner {
       if (hrd.IsEnabled()) {
         double scale = p.scale;
         if (type < kPictureB)
-          scale *= plan_.BufferPressure(i, p.bits, p.record, hrd);
+          scale = ScaleForBuffer(i, hrd);
         else if (p_scale > 0)
           scale = std::max(scale, p_scale * b_scale_ratio(type, p.record.b_weight));
         SetScale(p, hrd.AdjustTargetBits(scale, p.BitsAt(scale), type, 2, p.record.number - last_i, false));
@@ -218,6 +218,19 @@ class Planner {
       sum += p.bits;
     }
     return sum;
+  }
+
+  // Bits that the buffer won't let through must not count as spent: the other pictures couldn't have them.
+  double ScaleForBuffer(size_t i, const HRD_State& hrd) const {
+    constexpr int kMostSteps = 8;
+    const PlannedPicture& p = pictures_[i];
+    double scale = p.scale;
+    for (int step = 0; step < kMostSteps; ++step) {
+      const double pressure = plan_.BufferPressure(i, p.BitsAt(scale), p.record, hrd);
+      scale *= pressure;
+      if (pressure <= 1 || scale >= max_scale_) break;
+    }
+    return scale;
   }
 
   void SetScale(PlannedPicture& p, double scale) const {

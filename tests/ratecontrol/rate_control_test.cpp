@@ -72,6 +72,32 @@ INSTANTIATE_TEST_SUITE_P(
                     RateCase{RateMode::Cbr, 1500000, 3, true}, RateCase{RateMode::Cbr, 4000000, 0, true},
                     RateCase{RateMode::Cbr, 20000000, 3, true}));
 
+// The last third takes the largest rate that the buffer lets through; the rest has to use what that leaves.
+TEST(SecondPass, SpendsWhatTheBufferKeepsFromHardScenes) {
+  const std::string file = testing::TempDir() + "peak" + std::to_string(getpid()) + ".log";
+  std::vector<ModelFrame> frames = make_frames(750, 50, 2);
+  for (size_t i = 0; i < frames.size(); ++i) frames[i].detail = i < 500 ? 300 : 4000;
+  double error = 0;
+  for (const int pass : {1, 2}) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::Vbr);
+      s.AvgBitrate = s.CpbSize = 1500000;
+      s.HssRate = 2250000;
+      s.MaxIntraPeriod = 50;
+      s.BFramesCount = 2;
+      s.Pass = pass;
+      s.UpdateStatFile = pass == 1;
+      std::strcpy(s.StatFile, file.c_str());
+    };
+    const ModelResult r = run_model(c, frames);
+    EXPECT_EQ(r.buffer_faults(), "");
+    error = 100 * (r.bit_rate / 1500000 - 1);
+  }
+  EXPECT_NEAR(error, 0, 2);
+  std::filesystem::remove(file);
+}
+
 // Random sessions at rates where an I picture fits at the largest QP: scene changes, pyramids, field
 // pictures, all numbers of pictures in flight, rates that change on the way.
 TEST(Buffer, HoldsInEverySession) {
