@@ -126,10 +126,6 @@ void position_mb(MbContext& ctx, int mb_addr) {
 
   MbRecord& rec = *ctx.cur_rec;
   rec.list_set = ctx.field_mb + (ctx.field_mb & bottom);
-  rec.pos_x = static_cast<u16>(ctx.mb_x);
-  rec.pos_y = static_cast<u16>(ctx.mb_y);
-  rec.pos_cx = static_cast<u16>(ctx.chroma_x);
-  rec.pos_cy = static_cast<u16>(ctx.chroma_y);
 }
 
 void select_references(MbContext& ctx) {

@@ -6,12 +6,9 @@
 
 #include "analysis/analysis.h"
 #include "analysis/levels.h"
-#include "transform/quant_tables.h"
 
 namespace h264 {
 namespace {
-
-int chroma_qp(int qp, int offset) { return ChromaQpTable[std::clamp(qp + offset, 0, 51)]; }
 
 // 0 list 0, 1 list 1, 2 both.
 int direction(const MotionCandidateRecord& m, int quarter) {
@@ -144,8 +141,6 @@ void fill_syntax(MbEncoderContext<Pel>& ctx, u32 flags) {
   rec.cbp = static_cast<u8>(luma.cbp | (ctx.chroma_format ? ctx.trial_chroma().chroma_cbp : 0));
   rec.cb_cbf = rec.cr_cbf = rec.luma_cbf = 0;
   rec.qp = static_cast<u8>(ctx.qp);
-  rec.qp_cb = static_cast<u8>(chroma_qp(ctx.qp, ctx.pps->chroma_qp_index_offset));
-  rec.qp_cr = static_cast<u8>(chroma_qp(ctx.qp, ctx.pps->second_chroma_qp_index_offset));
   rec.partition = static_cast<u8>(motion.partition);
   rec.mb_type = static_cast<u8>(derive_mb_type(ctx.slice_type, ctx.intra16x16_mode, flags, rec.cbp, motion));
   if (flags & kMbIntraNxN)

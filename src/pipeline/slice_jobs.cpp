@@ -58,7 +58,6 @@ void encode_mb_with_bit_cap(MbEncoderContext<Pel>& ctx, int address) {
 void settle_quantiser(MbRecord& mb, RowResult& row) {
   const bool sends = !(mb.flags & (kMbSkip | kMbPcm)) && (mb.cbp || (mb.flags & kMbIntra16x16));
   if (sends) row.last_qp = mb.qp;
-  mb.qp_inherited = !sends;
   if (row.last_qp < 0)
     ++row.unsettled;
   else

@@ -1,8 +1,8 @@
 // What is known of one macroblock, from its analysis to the bitstream and the deblocking filter.
 //
 // Phases: the analysis writes a record while it codes the macroblock; the row walk of the slice job then
-// fixes the quantiser in force (qp_y, qp_inherited); from there on the slice writers and the deblocking
-// filter read it at the same time, and nobody writes.
+// fixes the quantiser in force (qp_y); from there on the slice writers and the deblocking filter read it at
+// the same time, and nobody writes.
 #pragma once
 
 #include "runtime/types.h"
@@ -25,24 +25,24 @@ struct MotionEntry {
 // One 4x4 block beside the current one: the macroblock that holds it and its place there.
 struct NeighbourBlock {
   MbRecord* rec = nullptr;
-  u8 available = 0;  // exists and lies in the same slice
+  u8 available = 0;             // exists and lies in the same slice
   u8 block_x = 0, block_y = 0;  // 0..3
-  u8 nb_intra = 0;   // available and coded as intra
+  u8 nb_intra = 0;              // available and coded as intra
 };
 
 // MbRecord::flags. Bits 24..31 hold the slice number.
 enum MbFlag : u32 {
-  kMbIntraNxN = 0x001,      // Intra 8x8 when kMbTransform8x8 is also set, else Intra 4x4
+  kMbIntraNxN = 0x001,  // Intra 8x8 when kMbTransform8x8 is also set, else Intra 4x4
   kMbIntra16x16 = 0x002,
   kMbPcm = 0x004,
-  kMbIntra = 0x007,         // any of the three above
-  kMbInter = 0x008,         // 16x16, 16x8 or 8x16 partitions
-  kMbInter8x8 = 0x010,      // P_8x8, B_8x8
-  kMbSkip = 0x020,          // P_Skip, B_Skip
-  kMbDirect = 0x040,        // B_Direct_16x16
-  kMbField = 0x100,         // field macroblock; every macroblock of a field picture
+  kMbIntra = 0x007,     // any of the three above
+  kMbInter = 0x008,     // 16x16, 16x8 or 8x16 partitions
+  kMbInter8x8 = 0x010,  // P_8x8, B_8x8
+  kMbSkip = 0x020,      // P_Skip, B_Skip
+  kMbDirect = 0x040,    // B_Direct_16x16
+  kMbField = 0x100,     // field macroblock; every macroblock of a field picture
   kMbTransform8x8 = 0x200,
-  kMbKindMask = 0x27f,      // what a kept candidate replaces
+  kMbKindMask = 0x27f,  // what a kept candidate replaces
   kMbAvailLeft = 0x1000,
   kMbAvailTop = 0x2000,
   kMbAvailTopRight = 0x4000,
@@ -58,14 +58,14 @@ struct MbRecord {
   i32 mb_addr = 0;
 
   // Written by the analysis.
-  u32 flags = 0;         // MbFlag and the slice number
-  u8 cbp = 0;            // coded_block_pattern: luma quarters in bits 0..3, chroma (0, 16, 32) in bits 4 and 5
-  u8 mb_type = 0;        // mb_type; in P and B slices counted with skip as 0 (see fill_mb_record)
-  u8 partition = 0;      // MbPartition
-  u8 chroma_pred = 0;    // intra_chroma_pred_mode
+  u32 flags = 0;       // MbFlag and the slice number
+  u8 cbp = 0;          // coded_block_pattern: luma quarters in bits 0..3, chroma (0, 16, 32) in bits 4 and 5
+  u8 mb_type = 0;      // mb_type; in P and B slices counted with skip as 0 (see fill_mb_record)
+  u8 partition = 0;    // MbPartition
+  u8 chroma_pred = 0;  // intra_chroma_pred_mode
   u8 intra_modes[16][2] = {};  // 4x4 blocks in raster order: the mode, and the most probable one
-  i32 list_set = 0;      // reference lists in use: 0 frame, 1 field (MBAFF: top field), 2 bottom field of MBAFF
-  u32 luma_cbf = 0;      // bit 0 Intra 16x16 DC, bit 1 + i luma 4x4 block i in raster order
+  i32 list_set = 0;  // reference lists in use: 0 frame, 1 field (MBAFF: top field), 2 bottom field of MBAFF
+  u32 luma_cbf = 0;  // bit 0 Intra 16x16 DC, bit 1 + i luma 4x4 block i in raster order
   u32 cb_cbf = 0, cr_cbf = 0;  // bit 0 DC, bit 1 + k AC block k of the plane
 
   // total_coeff of each 4x4 block, entry 4 x column + row; 16 in I_PCM macroblocks.
@@ -80,14 +80,10 @@ struct MbRecord {
 
   NeighbourBlock nb_a, nb_b;  // left and above, as clause 6.4.12 chooses them for block 0
 
-  u8 qp = 0;              // quantiser that the analysis coded with
-  u8 qp_cb = 0, qp_cr = 0;  // QPc for it, without the bit-depth offset
-  u16 pos_x = 0, pos_y = 0;    // luma position of the top-left sample in the frame buffer
-  u16 pos_cx = 0, pos_cy = 0;  // the same for chroma
+  u8 qp = 0;  // quantiser that the analysis coded with
 
   // Written by the row walk.
-  u8 qp_y = 0;            // quantiser in force (QP_Y of a decoder)
-  u8 qp_inherited = 0;    // 1 when the macroblock sends no mb_qp_delta
+  u8 qp_y = 0;  // quantiser in force (QP_Y of a decoder)
 };
 
 // The motion that a reconstructed picture keeps for co-located prediction.
