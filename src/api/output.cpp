@@ -13,9 +13,8 @@ namespace {
 
 // The rate of the session so far; what the settings promise before anything is out.
 i32 measured_bit_rate(const EncSettings& s, const OutputSession& session) {
-  if (!session.bytes_delivered) return s.AvgBitrate;
-  const i64 pictures = std::max<i64>(session.last_decoding / 2 + 1, 1);
-  const double seconds = double(pictures) * s.NumUnitsInTick / std::max(s.TimeScale, 1);
+  if (!session.fields_delivered) return s.AvgBitrate;
+  const double seconds = session.fields_delivered / 2.0 * s.NumUnitsInTick / std::max(s.TimeScale, 1);
   return static_cast<i32>(std::min(session.bytes_delivered * 8 / seconds, 2147483647.0));
 }
 
@@ -167,10 +166,17 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   AuxTimestampInfo stamp;
   fill_timestamp_info(settings_, printers_, unit.picture_type, unit.has_sps, unit.size, unit.dts, unit.pts,
                       session.display_delay, user_bytes ? &info : nullptr, stamp);
-  const bool anchor = unit.picture_type == kPictureI || unit.picture_type == kPictureP;
-  if (anchor && (unit.picture_flags & (kPicFrame | kPicFirstField))) session.last_reference = unit.pts;
-  session.last_decoding = unit.dts;
+  const bool opens_frame = picture && (unit.picture_flags & (kPicFrame | kPicFirstField));
+  if (opens_frame)
+    dts_correction_ =
+        decoding_clock_.Next(settings_, {stamp.dts, stamp.pts}, unit.picture_flags & kPicIdr) - stamp.dts;
+  if (picture) last_time_ = {stamp.dts + dts_correction_, stamp.pts};
+  stamp.dts = last_time_.dts;  // the end of the stream has the time of the last picture
+  stamp.pts = last_time_.pts;
+  if (opens_frame && (unit.picture_type == kPictureI || unit.picture_type == kPictureP))
+    session.last_reference = unit.pts;
   session.bytes_delivered += unit.size;
+  session.fields_delivered += unit.duration;
   send(H264_AUX_TIMESTAMPS, stamp);
   printers_.dbg_printf(instance_, 4, "H.264/AVC: DTS = %d (%d), PTS = %d (%d)",
                        static_cast<int>(stamp.dts / 27000), unit.coding_number,

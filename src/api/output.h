@@ -13,11 +13,11 @@ namespace h264 {
 struct OutputSession {
   OutputStream* stream = nullptr;
   MultipassStream* multipass = nullptr;
-  i32 display_delay = 0;   // fields, as the next two
+  i32 display_delay = 0;   // fields, as the next one
   i32 last_reference = 0;  // PTS count of the last I or P frame: a new sequence goes on behind it
-  i32 last_decoding = 0;   // DTS count of the last picture
   u64 bytes_delivered = 0;
-  u32 stat_out_count = 0;  // bytes in the statistics buffer, written by rate control
+  i64 fields_delivered = 0;  // the time they are shown
+  u32 stat_out_count = 0;    // bytes in the statistics buffer, written by rate control
 };
 
 class StdVideoCallback final : public IVideoCallback {
@@ -31,6 +31,7 @@ class StdVideoCallback final : public IVideoCallback {
     links_ = links;
     session_ = &session;
     last_total_ms_ = last_pure_ms_ = 0;
+    decoding_clock_ = {};
     ended_ = false;
   }
 
@@ -56,6 +57,9 @@ class StdVideoCallback final : public IVideoCallback {
   SettingsLinks links_;
   OutputSession* session_ = nullptr;
   u64 last_total_ms_ = 0, last_pure_ms_ = 0;
+  DecodingClock decoding_clock_;
+  i64 dts_correction_ = 0;  // of the last frame, for both its fields
+  TimePair last_time_{};    // of the last picture
   std::atomic<bool> ended_{false};
 };
 

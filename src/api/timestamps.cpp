@@ -4,11 +4,21 @@
 
 namespace h264 {
 
-i32 display_delay(const EncSettings& s) {
+namespace {
+
+// How many frames a picture can overtake on its way from the decoder to the display.
+i32 reordering_depth(const EncSettings& s) {
   const i32 b = s.BFramesCount;
-  i32 delay = b ? 1 : 0;
-  if (s.BFramesReference) delay = s.PyramidCoding ? b / 2 + 1 : std::max(b - 1, 1);
-  delay *= 2;
+  if (!s.BFramesReference) return b ? 1 : 0;
+  return s.PyramidCoding ? b / 2 + 1 : std::max(b - 1, 1);
+}
+
+i64 frame_time(const EncSettings& s) { return i64{s.NumUnitsInTick} * 27000000 / std::max(s.TimeScale, 1); }
+
+}  // namespace
+
+i32 display_delay(const EncSettings& s) {
+  const i32 delay = 2 * reordering_depth(s);
   switch (s.PulldownMode) {
     case 0:
       return delay;
@@ -23,11 +33,24 @@ i32 display_delay(const EncSettings& s) {
 }
 
 TimePair compute_timestamps(const EncSettings& s, i32 dts_count, i32 pts_count, i32 delay) {
-  const i64 tick = i64{s.NumUnitsInTick} * 27000000 / std::max(s.TimeScale, 1);
+  const i64 tick = frame_time(s);
   // Either decoding starts before time 0, or display starts late.
   const i64 dts_offset = s.NormalizeDTS ? 0 : -i64{delay};
   const i64 pts_offset = s.NormalizeDTS ? delay : 0;
   return {(dts_count + dts_offset) / 2 * tick, (pts_count + pts_offset) / 2 * tick};
+}
+
+i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr) {
+  if (idr && time.pts <= shown_[0]) *this = {};  // the host's clock began anew
+  const auto earlier = [&](i64 other) { return other < time.pts; };
+  if (const auto place = std::find_if(shown_.begin(), shown_.end(), earlier); place != shown_.end()) {
+    std::copy_backward(place, shown_.end() - 1, shown_.end());
+    *place = time.pts;
+  }
+  // Everything before an IDR picture is shown before it, and so is what an abort has dropped.
+  for (i32 i = 1; idr && i <= kDeepest; ++i) shown_[i] = std::max(shown_[i], time.pts - i * frame_time(s));
+  const i64 latest = shown_[std::min(reordering_depth(s), kDeepest)];  // nothing to come is shown before it
+  return dts_ = std::min(std::max(time.dts, dts_ + 1), latest);
 }
 
 i32 picture_code(const EncSettings& s, i32 picture_type) {

@@ -1,6 +1,8 @@
 // Time stamps of access units, in 27 MHz units.
 #pragma once
 
+#include <array>
+
 #include "h264outvideo/h264outvideo.h"
 #include "runtime/host.h"
 #include "settings/enc_settings.h"
@@ -15,6 +17,20 @@ struct TimePair {
 i32 display_delay(const EncSettings& settings);
 
 TimePair compute_timestamps(const EncSettings& settings, i32 dts_count, i32 pts_count, i32 delay);
+
+// Keeps decoding times in order where the host's times jump: a frame that overtakes others takes the jump
+// along.
+class DecodingClock {
+ public:
+  DecodingClock() { shown_.fill(INT64_MIN); }
+  // The decoding time of the next frame in coding order; `time` is what its own counts and times give.
+  i64 Next(const EncSettings& settings, TimePair time, bool idr);
+
+ private:
+  static constexpr i32 kDeepest = 7;
+  std::array<i64, kDeepest + 1> shown_;  // the latest display times, falling
+  i64 dts_ = INT64_MIN;
+};
 
 // `info` is the block that came with the frame, or null: time stamps then follow its time.
 void fill_timestamp_info(const EncSettings& settings, const PrinterTable& printers, i32 picture_type,

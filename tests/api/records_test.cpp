@@ -24,7 +24,10 @@ const test_host::Fields kRate = {
 
 TEST(Records, DescribeEachUnit) {
   const Clip clip;
-  const OutVideoSettings settings = test_host::make_settings(kHigh, clip, kRate);
+  constexpr int kOffset = 1000;
+  test_host::Fields fields = kRate;
+  fields.emplace_back("timestamp_offset", kOffset);
+  const OutVideoSettings settings = test_host::make_settings(kHigh, clip, fields);
   const test_host::Result result = test_host::encode(settings, clip, 30, false);
   const std::vector<AccessUnit> stream = referee::read_stream(result.stream);
   ASSERT_EQ(stream.size(), 30u);
@@ -51,7 +54,7 @@ TEST(Records, DescribeEachUnit) {
     const auto stamp = unit.timestamps();
     EXPECT_EQ(stamp.size, unit.bytes.size());
     EXPECT_EQ(stamp.sequence, unit.find(H264_AUX_SEQUENCE) ? 3 : 0);
-    EXPECT_EQ(stamp.dts, (int64_t(i) - 1) * kFrame) << "decoding begins before time 0";
+    EXPECT_EQ(stamp.dts, (kOffset + int64_t(i) - 1) * kFrame) << "decoding begins a frame earlier";
     static constexpr int kCodes[] = {2, 3, 1};  // by slice type
     const auto picture = unit.get<AuxPictureInfo>(H264_AUX_PICTURE);
     EXPECT_EQ(int(picture.picture_code), kCodes[au.slices[0].kind()]);
@@ -144,6 +147,43 @@ TEST(Records, BringBackWhatCameWithTheFrame) {
     EXPECT_EQ(std::memcmp(&back, &info[frame], sizeof back), 0) << "unit " << i;
     EXPECT_EQ(unit.timestamps().pts, (5000 + frame) * kFrame);
     EXPECT_EQ(unit.timestamps().dts, (5000 + int64_t(i) - 1) * kFrame);
+  }
+  EXPECT_EQ(host.sink.units.back().timestamps().dts, host.sink.units[kFrames - 1].timestamps().dts);
+}
+
+// A gap in the host's clock, a clock of another rate, and fields that are skipped: a picture that overtakes
+// others takes all of that along.
+TEST(Records, KeepDecodingTimesInOrder) {
+  const Clip clip{64, 48};
+  for (int pyramid : {0, 1}) {
+    const OutVideoSettings settings = test_host::make_settings(kHigh, clip,
+                                                               {{"reordering_delay", 4},
+                                                                {"b_slice_reference", pyramid},
+                                                                {"b_slice_pyramid", pyramid},
+                                                                {"idr_interval", 16}});
+    for (int way = 0; way < 3; ++way) {
+      SCOPED_TRACE(testing::Message() << pyramid << " " << way);
+      Host host(settings, clip);
+      ASSERT_EQ(host.init(), 0);
+      constexpr int kFrames = 24;
+      for (int i = 0; i < kFrames; ++i) {
+        const int64_t time = way == 0 ? i * kFrame + (i > 6) * 100 * kFrame : i * kFrame / 3;
+        const FrameUserInfo info{time, {}, 1};
+        const uint32_t skipped_fields = i == 7 || i == 13 ? 40 : 0;
+        if (way == 2)
+          host.put(H264_FRAME_FIELD_OFFSET, {reinterpret_cast<uintptr_t>(&skipped_fields)});
+        else
+          host.put(H264_FRAME_USER_INFO, {reinterpret_cast<uintptr_t>(&info)});
+      }
+      EXPECT_EQ(host.done(), 0);
+      int64_t last = INT64_MIN;
+      for (int i = 0; i < kFrames; ++i) {
+        const AuxTimestampInfo t = host.sink.units[i].timestamps();
+        EXPECT_GT(t.dts, last) << "unit " << i;
+        EXPECT_LE(t.dts, t.pts) << "unit " << i;
+        last = t.dts;
+      }
+    }
   }
 }
 
