@@ -123,12 +123,11 @@ Mv SearchWindow::clamp(Mv v) const {
 }
 
 SearchWindow search_window(const PlaneGeometry& luma, int range, const SearchBlock& b) {
-  // The block stays three samples inside the padded plane.
+  // The block stays three samples inside the padded plane, as far out to the sides as above and below.
   const int border = luma.padding >> b.line_shift, height = luma.aligned_height >> b.line_shift;
   const int x = 16 * b.column, y = 16 * b.row;
-  return {std::max(3 - luma.padding - x, -range),
-          std::min(luma.padding - 16 - x + luma.aligned_width - 3, range), std::max(3 - border - y, -range),
-          std::min(height - 16 - y + border - 3, range)};
+  return {std::max(3 - border - x, -range), std::min(luma.aligned_width - 16 - x + border - 3, range),
+          std::max(3 - border - y, -range), std::min(height - 16 - y + border - 3, range)};
 }
 
 template <class Pel>
