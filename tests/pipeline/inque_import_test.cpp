@@ -107,10 +107,14 @@ TEST(InputQueue, ForgetsRefusedFrames) {
 }
 
 // A unit that the host coded takes its place between the pictures, and no B frame reaches across it.
-TEST(InputQueue, CarriesPrecodedUnits) {
+class PrecodedUnits : public testing::TestWithParam<int> {};
+
+TEST_P(PrecodedUnits, StandBetweenPictures) {
+  const int leading = GetParam();
   InputRun run;
   run.coding.settings.EnableSCD = 1;
   run.coding.settings.BFramesCount = 2;
+  run.coding.settings.LeadingBFrames = leading;
   run.Init();
   std::string bytes;
   run.StartEncoder(1, [&](SourceFrameData& f) {
@@ -123,16 +127,20 @@ TEST(InputQueue, CarriesPrecodedUnits) {
     d.compressed = 1;
     d.plane[0] = nullptr;
   };
-  for (int i = 0; i < 3; ++i) run.Put(i);
+  for (int i = 0; i < 3 + 2 * leading; ++i) run.Put(i);
   EXPECT_EQ(0, run.Put(3, precoded));
   std::strcpy(unit, "gone");
   info.size = 0;
   EXPECT_EQ(-1, run.Put(4, precoded));
   run.queue.Drain();
   run.StopEncoder();
-  EXPECT_EQ("I0 P2 B1 I3 ", run.order);
+  EXPECT_EQ(leading ? "I0 B-2 B-1 P2 B1 I3 " : "I0 P2 B1 I3 ", run.order);
   EXPECT_EQ("unit", bytes);
 }
+
+INSTANTIATE_TEST_SUITE_P(InputQueue, PrecodedUnits, testing::Values(0, 1), [](const auto& info) {
+  return std::string(info.param ? "WithLeadingPictures" : "WithoutLeadingPictures");
+});
 
 std::string printed;
 void note(const char* format, ...) {

@@ -163,7 +163,9 @@ void src_queue_c::QueueFrame(src_frame_c& f) {
     raise_kind(
         f, kind(analyser_.AnalyseFrame(f, references_.Nearest(f, false), config_.weighted_pred_mode > 0)));
   } else {
-    // A finished unit is an intra picture. Nothing can be predicted from it, so B frames end before it.
+    // A finished unit is an intra picture. Nothing can be predicted from it, so B frames end before it, those
+    // too that would lead a key frame of our own.
+    CloseGroup(true);
     raise_kind(f, kind(config_.b_frames ? FrameKind::ChapterIdr : FrameKind::Chapter));
   }
 
@@ -215,7 +217,10 @@ void src_queue_c::InsertFrame(src_frame_c& f) {
   if (f.info.idr) BeginSequence(f);
   f.info.reference = 1;
   SetTiming(f);
-  references_.Add(f);
+  if (f.has_picture)
+    references_.Add(f);
+  else
+    references_.Clear();
   group_.assign(1, &f);
 
   order_held_frames(held_, config_);
