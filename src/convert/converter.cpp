@@ -67,16 +67,20 @@ void copy_plane(const Side& to, const Side& from, int k) {
 template <bool kSplit>
 void copy_pairs(const Side& planes, const Side& pairs) {
   const bool cr_first = pairs.format.content[1] == PlaneContent::CrCb;
-  for (int i = 0; i < 2; ++i) {
-    const int plane = (i == 0) == cr_first ? 1 : 2;
-    for (u32 y = 0; y < planes.rows(1); ++y) {
-      u8* single = planes.picture.plane[plane] + i64{y} * planes.picture.stride[plane];
-      u8* pair = pairs.picture.plane[1] + i64{y} * pairs.picture.stride[1] + i;
-      for (u32 x = 0; x < planes.columns(1); ++x)
-        if constexpr (kSplit)
-          single[x] = pair[2 * x];
-        else
-          pair[2 * x] = single[x];
+  const int first = cr_first ? 1 : 2, second = cr_first ? 2 : 1;
+  const u32 rows = planes.rows(1), columns = planes.columns(1);
+  for (u32 y = 0; y < rows; ++y) {
+    u8* a = planes.picture.plane[first] + i64{y} * planes.picture.stride[first];
+    u8* b = planes.picture.plane[second] + i64{y} * planes.picture.stride[second];
+    u8* pair = pairs.picture.plane[1] + i64{y} * pairs.picture.stride[1];
+    for (u32 x = 0; x < columns; ++x) {
+      if constexpr (kSplit) {
+        a[x] = pair[2 * x];
+        b[x] = pair[2 * x + 1];
+      } else {
+        pair[2 * x] = a[x];
+        pair[2 * x + 1] = b[x];
+      }
     }
   }
 }

@@ -10,12 +10,8 @@ struct PreviewFrame;  // the host's record, include/h264outvideo/h264outvideo.h
 
 namespace h264 {
 
-class SharedThreadPool;
-
 struct ConvertOptions {
   i32 deinterlace = 0;  // method; 0 off
-  i32 slice_count = 0;  // pieces worked on at the same time; 0 or less: as many as there are processors
-  SharedThreadPool* pool = nullptr;  // the caller's; null: the context makes its own
 };
 
 // For one thread at a time.

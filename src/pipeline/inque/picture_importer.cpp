@@ -40,16 +40,13 @@ void set_flag(PictureDescriptor& picture, u32 flag, bool on) {
 
 }  // namespace
 
-int PictureImporter::Init(const SourceQueueConfig& config, SharedThreadPool* pool,
-                          const PrinterTable& printers) {
+int PictureImporter::Init(const SourceQueueConfig& config, const PrinterTable& printers) {
   config_ = &config;
   if (!context_) context_ = cc_create(printers.get_rc);
   constexpr i32 kMethods[4] = {0, 2, 3, 1};  // by setting
   options_ = {};
   options_.deinterlace =
       config.deinterlace_mode >= 1 && config.deinterlace_mode <= 3 ? kMethods[config.deinterlace_mode] : 0;
-  options_.slice_count = config.num_threads;
-  options_.pool = pool;
   return context_ ? 0 : 2;
 }
 

@@ -14,8 +14,8 @@ class PictureImporter {
   PictureImporter& operator=(const PictureImporter&) = delete;
   ~PictureImporter() { cc_destroy(context_); }
 
-  // Returns 0 or 2. The configuration and the pool must outlive the importer.
-  int Init(const SourceQueueConfig& config, SharedThreadPool* pool, const PrinterTable& printers);
+  // Returns 0 or 2. The configuration must outlive the importer.
+  int Init(const SourceQueueConfig& config, const PrinterTable& printers);
   // Fills the planes, without their borders. Returns 0; -5 when there is no way from the host's format; -1.
   int Import(SourcePicture& picture, const FrameDescriptor& frame);
 
