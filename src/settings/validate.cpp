@@ -12,6 +12,7 @@ namespace {
 
 constexpr i32 kAllBigModes = 0x1F;     // intra 16x16, every prediction mode
 constexpr i32 kAllSmallModes = 0x3FF;  // intra 8x8 and 4x4
+constexpr i32 kDcMode = 1 << 3;        // of all sizes
 
 // Remembers whether anything was corrected.
 struct Correction {
@@ -237,11 +238,16 @@ void check_intra_sizes(EncSettings& s, Correction& c) {
     else
       turn_on(s.EnableIntra_16x16, kAllBigModes, c);
   }
-  // A settings file says 1 for "on": that means every mode.
-  for (i32* mask : {&s.EnableIntra_16x16, &s.EnableInter_16x16})
-    if (*mask == 1) *mask = kAllBigModes;
+  // A settings file says 1 for "on": that means every mode. Without neighbours only DC prediction is left.
+  auto settle = [&](i32& mask, i32 all_modes) {
+    if (mask == 1)
+      mask = all_modes;
+    else
+      c.set(mask, mask & 1 ? (mask & all_modes) | kDcMode : 0);
+  };
+  for (i32* mask : {&s.EnableIntra_16x16, &s.EnableInter_16x16}) settle(*mask, kAllBigModes);
   for (i32* mask : {&s.EnableIntra_8x8, &s.EnableIntra_4x4, &s.EnableInter_8x8, &s.EnableInter_4x4})
-    if (*mask == 1) *mask = kAllSmallModes;
+    settle(*mask, kAllSmallModes);
 }
 
 // Words that only have a range.

@@ -147,6 +147,8 @@ TEST(Validate, CorrectsWhatDisagrees) {
        [](auto& s) { return s.AvgBitrate == 1000000 && s.HssRate == 1000000; }},
       {"no intra size", [](auto& s) { s.EnableIntra_16x16 = s.EnableIntra_4x4 = s.EnableIntra_8x8 = 0; },
        [](auto& s) { return s.EnableIntra_16x16 == 0x1F; }},
+      {"no DC prediction", [](auto& s) { s.EnableIntra_16x16 = 0x17; },
+       [](auto& s) { return s.EnableIntra_16x16 == 0x1F; }},
       {"no timing", [](auto& s) { s.NumUnitsInTick = 0; }, [](auto& s) { return s.NumUnitsInTick > 0; }},
       {"HRD without a buffer model", [](auto& s) { s.RCMode = 0; }, [](auto& s) { return !s.WriteNalHRD; }},
       {"intra format", [](auto& s) { s.VideoType = 87; },
