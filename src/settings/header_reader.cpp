@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numeric>
 
+#include "settings/checks.h"
 #include "settings/derive.h"
 #include "settings/levels.h"
 #include "settings/performance.h"
@@ -239,7 +240,7 @@ void apply_hrd(const VuiValues& vui, OutVideoSettings& s) {
 
 // How many B pictures the stream may have had.
 void apply_reordering(const VuiValues& vui, OutVideoSettings& s) {
-  if (s.profile_id == 0 || s.num_reference_frames == 0) return;  // none in Baseline and intra streams
+  if (s.profile_id == 0 || s.num_reference_frames < 2) return;  // none
   i32 reorder = 2;
   if (vui.bitstream_restriction_flag) reorder = vui.max_num_reorder_frames;
   s.b_slice_reference = reorder >= 2;
@@ -252,8 +253,16 @@ void apply_reordering(const VuiValues& vui, OutVideoSettings& s) {
 void apply_restriction(const VuiValues& vui, OutVideoSettings& s) {
   s.out_of_picture_mvs = vui.motion_vectors_over_pic_boundaries_flag;
   const i32 length = std::min(vui.log2_max_mv_length_horizontal, vui.log2_max_mv_length_vertical);
-  const i32 range = std::max((1 << length) / 4 - 1, 0);
-  s.search_range = std::min(range, level_max_vmv_range(s.level_id));
+  s.search_range = std::max((1 << length) / 4 - 1, 0);
+}
+
+// What the stream doesn't say is still that of the defaults, which know nothing of its level.
+void fit_defaults_to_level(const VuiValues& vui, OutVideoSettings& s) {
+  s.search_range = std::min(s.search_range, level_max_vmv_range(s.level_id));
+  if (vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag) return;
+  s.max_bit_rate = std::min(s.max_bit_rate, level_max_br(false, s.profile_id, s.level_id));
+  s.bit_rate = std::min(s.bit_rate, s.max_bit_rate);
+  set_cpb_bits(s, std::min(cpb_bits(s), level_max_cpb(false, s.profile_id, s.level_id)));
 }
 
 void apply_vui(const VuiValues& vui, OutVideoSettings& s) {
@@ -449,16 +458,20 @@ bool apply_sps_to_settings(const SpsValues& sps, OutVideoSettings& s, ErrorPrint
   s.pic_order_cnt_type = sps.pic_order_cnt_type;
   if (sps.pic_order_cnt_type == 0) s.log2_max_poc = sps.log2_max_pic_order_cnt_lsb_minus4 + 4;
   s.num_reference_frames = sps.max_num_ref_frames;
-  if (s.num_reference_frames == 0) s.idr_interval = s.reordering_delay = 1;
+  if (s.num_reference_frames == 0) s.idr_interval = 1;
+  if (s.num_reference_frames < 2) {  // no B pictures
+    s.reordering_delay = 1;
+    s.adaptive_b_frames = s.b_slice_reference = s.b_slice_pyramid = 0;
+  }
   s.frame_num_gaps_allowed_flag = sps.gaps_in_frame_num_value_allowed_flag;
   if (!sps.direct_8x8_inference_flag)
     refuse("H.264/AVC Error: direct_8x8_inference_flag = %u is unsupported.", sps.direct_8x8_inference_flag);
 
   s.vui_presentation = 1;
-  if (!sps.vui_parameters_present_flag) return supported;
   if (sps.vui.chroma_loc_info_present_flag)
     refuse("H.264/AVC Error: chroma_loc_info_present_flag = %u is unsupported.", 1);
-  apply_vui(sps.vui, s);
+  if (sps.vui_parameters_present_flag) apply_vui(sps.vui, s);
+  fit_defaults_to_level(sps.vui, s);
   return supported;
 }
 

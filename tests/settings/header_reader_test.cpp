@@ -154,6 +154,22 @@ TEST(HeaderReader, StreamsWithoutReferencesAreIntra) {
   take_messages();
 }
 
+// The defaults for what the stream leaves open know nothing of its level.
+TEST(HeaderReader, SilentStreamsOfALowLevel) {
+  for (u32 references : {1, 4}) {
+    Stream stream;
+    stream.references = references;
+    stream.level = 13;
+    stream.mbs_high = 3;
+    stream.vui = false;
+    OutVideoSettings s{};
+    ASSERT_EQ(configure(stream.headers(), s), 0) << take_messages();
+    take_messages();
+    EXPECT_EQ(check_settings(listen, &s, 0), 0) << take_messages();
+    take_messages();
+  }
+}
+
 TEST(HeaderReader, Level1b) {
   Stream stream;
   stream.profile = 77;
