@@ -238,7 +238,8 @@ bool init_slice_job(SliceJob& job, SliceEncoder& slice, const SliceSpan& span, c
   slice.first_row = span.first_row;
   slice.row_count = span.row_count;
   slice.coding = &coding;
-  slice.level_row_size = (coding.mb_width() << coding.mbaff()) * kLevelsPerMb;
+  slice.level_row_size =
+      (coding.mb_width() << coding.mbaff()) * levels_per_mb(coding.sps->chroma_format_idc);
 
   job.slice = &slice;
   job.pool = pool;

@@ -11,7 +11,13 @@ struct CabacEngine;
 struct QuantTables;
 
 inline constexpr int kCabacContexts = 556;
-inline constexpr int kLevelsPerMb = 512;  // entries of the level stream
+
+// Entries of the level stream that a macroblock takes at most: one for each of its samples.
+constexpr int levels_per_mb(int chroma_format_idc) {
+  constexpr int kSamples[4] = {256, 384, 512, 768};
+  return kSamples[chroma_format_idc];
+}
+inline constexpr int kLevelsPerMb = levels_per_mb(3);  // whatever the format
 
 // Every value of slice_header(). prepare_slice_header fills all of it; the writer writes it as it stands.
 struct SliceHeaderValues {
@@ -79,7 +85,7 @@ struct SliceEncoder {
   const CodingContext* coding = nullptr;
   const QuantTables* quant = nullptr;
   BitWriter* writer = nullptr;
-  i16* levels = nullptr;  // the level stream: kLevelsPerMb entries a macroblock, row by row of the slice
+  i16* levels = nullptr;  // the level stream: levels_per_mb entries a macroblock, row by row of the slice
   i32 level_row_size = 0;  // entries a row
 
   // Set for each picture.

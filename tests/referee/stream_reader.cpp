@@ -88,7 +88,7 @@ std::vector<ScalingList> read_scaling_lists(BitReader& r, int count) {
 }
 
 bool has_chroma_format(int profile_idc) {
-  static constexpr int kProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135};
+  static constexpr int kProfiles[] = {100, 110, 122, 144, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135};
   return std::count(std::begin(kProfiles), std::end(kProfiles), profile_idc);
 }
 

@@ -13,6 +13,7 @@ constexpr int kRefFrames = 4;
 int picture_rows(const StreamShape& shape) {
   return RandomStream::kHeight / (shape.structure == Structure::Field ? 2 : 1);
 }
+int chroma_blocks(int chroma_format_idc) { return 2 << chroma_format_idc; }  // of a plane, when there is one
 int picture_size(const StreamShape& shape) { return RandomStream::kWidth * picture_rows(shape); }
 
 const MbRecord* pair_at(const MbRecord* records, int slice_first, int pair, bool exists) {
@@ -207,11 +208,13 @@ void RandomStream::fill(i16* levels, int count, int limit) {
 
 void RandomStream::make_levels(MbRecord& mb, RandomLevels& levels) {
   if (mb.flags & kMbPcm) {
-    for (i16& sample : levels.pcm) sample = any(1 << shape.bit_depth);
+    std::generate_n(levels.pcm, levels_per_mb(shape.chroma_format_idc),
+                    [&] { return any(1 << shape.bit_depth); });
     return;
   }
-  // Keeps the coefficients within the range that a conforming stream has.
+  // Keeps the coefficients within the range that a conforming stream has; 4:4:4 is never decoded.
   int limit = std::max(2, (shape.bit_depth > 8 ? 3000 : 120) >> mb.qp / 6);
+  if (shape.chroma_format_idc == 3) limit = 32767;
   if (mb.flags & kMbIntra16x16) fill(levels.luma_dc, 16, limit);
   for (int q = 0; q < 4; ++q) {
     if (!(mb.cbp >> q & 1)) continue;
@@ -227,10 +230,10 @@ void RandomStream::make_levels(MbRecord& mb, RandomLevels& levels) {
       fill(levels.luma[block] + ac, 16 - ac, limit);
     }
   }
-  int rows = shape.chroma_format_idc == 2 ? 4 : 2;
+  const int blocks = chroma_blocks(shape.chroma_format_idc);
   for (int plane = 0; plane < 2; ++plane) {
-    if (mb.cbp & 0x30) fill(levels.chroma_dc[plane], 2 * rows, limit);
-    for (int b = 0; b < 2 * rows && (mb.cbp & 0x20); ++b) fill(levels.chroma[plane][b], 15, limit);
+    if (mb.cbp & 0x30) fill(levels.chroma_dc[plane], blocks, limit);
+    for (int b = 0; b < blocks && (mb.cbp & 0x20); ++b) fill(levels.chroma[plane][b], 15, limit);
   }
 }
 
@@ -260,8 +263,7 @@ void collect(MbRecord& mb, const RandomLevels& levels, int chroma_format_idc, bo
   u8 fill = mb.flags & kMbPcm ? 16 : 0;
   for (int i = 0; i < 16; ++i) mb.luma_total[i] = mb.cb_total[i] = mb.cr_total[i] = fill;
   if (mb.flags & kMbPcm) {
-    static constexpr int kSamples[3] = {256, 384, 512};
-    out.insert(out.end(), levels.pcm, levels.pcm + kSamples[chroma_format_idc]);
+    out.insert(out.end(), levels.pcm, levels.pcm + levels_per_mb(chroma_format_idc));
     return;
   }
   auto total_of = [](u8* totals, int column, int row) -> u8& { return totals[4 * column + row]; };
@@ -288,27 +290,32 @@ void collect(MbRecord& mb, const RandomLevels& levels, int chroma_format_idc, bo
       }
     }
   }
-  int rows = chroma_format_idc == 2 ? 4 : 2;
+  const int blocks = chroma_blocks(chroma_format_idc);
   if (mb.cbp & 0x30) {
-    mb.cb_dc_total = append_run(out, levels.chroma_dc[0], 2 * rows);
-    mb.cr_dc_total = append_run(out, levels.chroma_dc[1], 2 * rows);
+    mb.cb_dc_total = append_run(out, levels.chroma_dc[0], blocks);
+    mb.cr_dc_total = append_run(out, levels.chroma_dc[1], blocks);
     mb.cb_cbf = mb.cb_dc_total != 0;
     mb.cr_cbf = mb.cr_dc_total != 0;
   }
   for (int plane = 0; plane < 2 && (mb.cbp & 0x20); ++plane)
-    for (int b = 0; b < 2 * rows; ++b) {
-      u8& total = total_of(plane ? mb.cr_total : mb.cb_total, b % 2, b / 2);
+    for (int i = 0; i < blocks; ++i) {
+      const bool wide = chroma_format_idc == 3;  // four columns are coded quarter by quarter, as luma is
+      const int b = wide ? kFirstBlock[i / 4] + i % 4 / 2 * 4 + i % 2 : i;
+      const int columns = wide ? 4 : 2;
+      u8& total = total_of(plane ? mb.cr_total : mb.cb_total, b % columns, b / columns);
       total = append_run(out, levels.chroma[plane][b], 15);
       (plane ? mb.cr_cbf : mb.cb_cbf) |= u32{total != 0} << (b + 1);
     }
 }
 
 void write_sps(BitWriter& w, const StreamShape& shape) {
-  put_bits(w, shape.chroma_format_idc == 2 || shape.bit_depth > 8 ? 122 : 100, 8);
+  const bool wide = shape.chroma_format_idc == 3;
+  put_bits(w, wide ? 144 : shape.chroma_format_idc == 2 || shape.bit_depth > 8 ? 122 : 100, 8);
   put_bits(w, 0, 8);
   put_bits(w, 51, 8);
   write_ue(w, 0);
   write_ue(w, shape.chroma_format_idc);
+  if (wide) put_bits(w, 0, 1);  // no residual colour transform
   write_ue(w, shape.bit_depth - 8);
   write_ue(w, shape.bit_depth - 8);
   put_bits(w, 0, 2);  // no transform bypass, no scaling matrix

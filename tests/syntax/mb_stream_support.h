@@ -26,9 +26,10 @@ struct RandomLevels {
   i16 luma_dc[16] = {};
   i16 luma[16][16] = {};  // blocks in raster order; AC blocks from entry 1 on
   i16 luma8[4][64] = {};
-  i16 chroma_dc[2][8] = {};
-  i16 chroma[2][8][15] = {};
-  i16 pcm[512] = {};
+  i16 chroma_dc[2][16] = {};
+  i16 chroma[2][16][15] = {};  // likewise; two blocks a row but for 4:4:4
+  i16 pcm[kLevelsPerMb] = {};
+  bool operator==(const RandomLevels&) const = default;
 };
 
 struct RandomSlice {

@@ -1,5 +1,7 @@
 // Random macroblocks of every kind, written with both entropy codes, must decode to the same pictures. A
-// wrong code, context or initial state shows as a message of the decoder or as a difference.
+// wrong code, context or initial state shows as a message of the decoder or as a difference. The referee
+// doesn't know the 4:4:4 of the first High 4:4:4 profile: that is read back here, and so is all the rest,
+// which shows that the reader is right.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -7,14 +9,15 @@
 #include "referee/referee.h"
 #include "syntax/macroblock/mb_common.h"
 #include "syntax/macroblock/mb_writer.h"
-#include "syntax/mb_stream_support.h"
+#include "syntax/mb_reader_support.h"
 
 namespace h264 {
 namespace {
 
 class MacroblockStreams : public testing::TestWithParam<StreamShape> {};
+class DecodedStreams : public MacroblockStreams {};
 
-TEST_P(MacroblockStreams, BothEntropyCodesDecodeAlike) {
+TEST_P(DecodedStreams, BothEntropyCodesDecodeAlike) {
   const StreamShape& shape = GetParam();
   for (unsigned seed = 0; seed < 2; ++seed) {
     RandomStream stream(shape, seed);
@@ -24,6 +27,54 @@ TEST_P(MacroblockStreams, BothEntropyCodesDecodeAlike) {
     ASSERT_EQ(cabac.error, "") << "CABAC, seed " << seed;
     ASSERT_EQ(cavlc.frames, shape.pictures / (shape.structure == Structure::Field ? 2 : 1));
     ASSERT_EQ(referee::difference(cabac, cavlc.samples), "") << "seed " << seed;
+  }
+}
+
+void expect_same(const MbRecord& mb, const RandomLevels& levels, const ReadMacroblock& read, bool p_slice) {
+  ASSERT_EQ(read.skipped, !!(mb.flags & kMbSkip));
+  ASSERT_EQ(read.field, !!(mb.flags & kMbField));
+  if (read.skipped) return;
+  ASSERT_EQ(read.mb_type, mb.mb_type - p_slice);
+  ASSERT_EQ(read.transform_8x8, !!(mb.flags & kMbTransform8x8));
+  ASSERT_EQ(read.chroma_pred, mb.chroma_pred);
+  ASSERT_EQ(read.cbp, mb.cbp);
+  if (has_qp_delta(mb)) {
+    ASSERT_EQ(read.qp, mb.qp);
+  }
+  for (int b = 0; b < 16 && (mb.flags & kMbIntraNxN); ++b) {
+    const auto [mode, predicted] = mb.intra_modes[b];
+    if (!read.transform_8x8 || b == 0 || b == 2 || b == 8 || b == 10) {
+      ASSERT_EQ(read.intra_modes[b], mode == predicted ? -1 : mode - (mode > predicted)) << "block " << b;
+    }
+  }
+  for (int i = 0; i < 8; ++i) {
+    ASSERT_EQ(read.ref_idx[i / 4][i % 4], mb.motion[i].ref_idx);
+    ASSERT_EQ(read.mvd[i / 4][i % 4], mb.mvd[i]);
+  }
+  ASSERT_EQ(read.levels, levels);
+}
+
+TEST_P(MacroblockStreams, ReadBackAsTheyWereWritten) {
+  const RandomStream stream(GetParam(), 7);
+  for (bool cabac : {false, true}) {
+    const auto units = referee::read_stream(write_stream(stream, cabac));
+    ASSERT_EQ(units.size(), stream.pictures.size());
+    for (size_t i = 0; i < units.size(); ++i) {
+      const RandomPicture& picture = stream.pictures[i];
+      ASSERT_EQ(units[i].slices.size(), picture.slices.size());
+      for (size_t s = 0; s < picture.slices.size(); ++s) {
+        const RandomSlice& slice = picture.slices[s];
+        const auto& unit = units[i].units[units[i].units.size() - picture.slices.size() + s];
+        const std::vector<ReadMacroblock> read = read_macroblocks(units[i].slices[s], unit.rbsp);
+        ASSERT_EQ(static_cast<int>(read.size()), slice.end_mb - slice.first_mb);
+        for (int mb = slice.first_mb; mb < slice.end_mb; ++mb) {
+          expect_same(picture.records[mb], picture.levels[mb], read[mb - slice.first_mb],
+                      slice.type == kSliceP);
+          ASSERT_FALSE(HasFatalFailure())
+              << (cabac ? "CABAC" : "CAVLC") << ", picture " << i << ", macroblock " << mb;
+        }
+      }
+    }
   }
 }
 
@@ -107,23 +158,24 @@ TEST(MacroblockQpDelta, IsLegalAndLeadsToTheQuantiser) {
 
 std::string name_of(const testing::TestParamInfo<StreamShape>& info) {
   static constexpr const char* kStructures[] = {"Frame", "Field", "Mbaff"};
-  static constexpr const char* kChroma[] = {"400", "420", "422"};
+  static constexpr const char* kChroma[] = {"400", "420", "422", "444"};
   const StreamShape& shape = info.param;
   return kStructures[static_cast<int>(shape.structure)] + std::string(kChroma[shape.chroma_format_idc]) +
          "Depth" + std::to_string(shape.bit_depth);
 }
 
-std::vector<StreamShape> shapes() {
+std::vector<StreamShape> shapes(std::vector<int> formats) {
   std::vector<StreamShape> all;
   for (Structure s : {Structure::Frame, Structure::Field, Structure::Mbaff})
-    for (int chroma : {1, 2})
+    for (int chroma : formats)
       for (int depth : {8, 10}) all.push_back({s, chroma, depth});
   all.push_back({Structure::Frame, 0, 8});
   all.push_back({Structure::Frame, 1, 9, false});
   return all;
 }
 
-INSTANTIATE_TEST_SUITE_P(Shapes, MacroblockStreams, testing::ValuesIn(shapes()), name_of);
+INSTANTIATE_TEST_SUITE_P(Shapes, DecodedStreams, testing::ValuesIn(shapes({1, 2})), name_of);
+INSTANTIATE_TEST_SUITE_P(Shapes, MacroblockStreams, testing::ValuesIn(shapes({1, 2, 3})), name_of);
 
 }  // namespace
 }  // namespace h264

@@ -9,7 +9,16 @@ namespace h264 {
 namespace {
 
 // Kinds of residual blocks and their slot in each group of contexts.
-enum BlockKind { kLuma16Dc, kLuma16Ac, kLuma8x8, kLuma4x4, kChromaDc420, kChromaDc422, kChromaAc };
+enum BlockKind {
+  kLuma16Dc,
+  kLuma16Ac,
+  kLuma8x8,
+  kLuma4x4,
+  kChromaDc420,
+  kChromaDc422,
+  kChromaDc444,
+  kChromaAc
+};
 
 struct KindTraits {
   int slot;
@@ -18,7 +27,7 @@ struct KindTraits {
   int max_large;  // how far levels above 1 move the context of the later bins
 };
 constexpr KindTraits kKinds[] = {{0, 16, 0, 4}, {1, 15, 1, 4}, {2, 64, 0, 4}, {3, 16, 0, 4},
-                                 {4, 4, 0, 3},  {4, 8, 0, 3},  {5, 15, 1, 4}};
+                                 {4, 4, 0, 3},  {4, 8, 0, 3},  {4, 16, 0, 3}, {5, 15, 1, 4}};
 
 // Table 9-43: context increments of the 8x8 block, by scan position. Significance in frame and in field
 // macroblocks, then the last-coefficient flag.
@@ -37,6 +46,7 @@ template <BlockKind Kind>
 int significant_position(int i, bool field) {
   if constexpr (Kind == kLuma8x8) return kSignificant8x8[field][i];
   if constexpr (Kind == kChromaDc422) return std::min(i / 2, 2);
+  if constexpr (Kind == kChromaDc444) return std::min(i / 4, 2);
   return i + kKinds[Kind].first;
 }
 template <BlockKind Kind>
@@ -174,7 +184,9 @@ class CabacMacroblock {
     } else {
       luma_blocks<kLuma4x4>();
     }
-    if (mb_.cbp & 0x30) chroma();
+    if (!(mb_.cbp & 0x30)) return;
+    const int format = ctx_.sps->chroma_format_idc;
+    format == 1 ? chroma<1>() : format == 2 ? chroma<2>() : chroma<3>();
   }
 
  private:
@@ -440,23 +452,20 @@ class CabacMacroblock {
         block<Kind>(mb_.luma_total[total_index(b)], block_increment(&MbRecord::luma_cbf, b, 4, 4));
   }
 
+  template <int Format>
   void chroma() {
+    constexpr BlockKind kDc = Format == 1 ? kChromaDc420 : Format == 2 ? kChromaDc422 : kChromaDc444;
+    constexpr ChromaGrid kGrid = kChromaGrids[Format];
     static constexpr Flags kFlags[2] = {&MbRecord::cb_cbf, &MbRecord::cr_cbf};
     const u8 dc_total[2] = {mb_.cb_dc_total, mb_.cr_dc_total};
-    bool tall = ctx_.sps->chroma_format_idc == 2;
-    for (int plane = 0; plane < 2; ++plane) {
-      if (tall)
-        block<kChromaDc422>(dc_total[plane], dc_increment(kFlags[plane]));
-      else
-        block<kChromaDc420>(dc_total[plane], dc_increment(kFlags[plane]));
-    }
+    for (int plane = 0; plane < 2; ++plane) block<kDc>(dc_total[plane], dc_increment(kFlags[plane]));
     if (!(mb_.cbp & 0x20)) return;
-    int rows = tall ? 4 : 2;
     for (int plane = 0; plane < 2; ++plane)
-      for (u8 i = 0; i < 2 * rows; ++i) {
-        BlockPlace b{static_cast<u8>(i & 1), static_cast<u8>(i >> 1)};
+      for (int i = 0; i < kGrid.blocks(); ++i) {
+        const BlockPlace b = kGrid.place(i);
         const u8* totals = plane ? mb_.cr_total : mb_.cb_total;
-        block<kChromaAc>(totals[total_index(b)], block_increment(kFlags[plane], b, 2, rows));
+        block<kChromaAc>(totals[total_index(b)],
+                         block_increment(kFlags[plane], b, kGrid.columns, kGrid.rows));
       }
   }
 

@@ -200,19 +200,22 @@ class CavlcMacroblock {
   }
 
   void chroma() {
-    bool tall = ctx_.sps->chroma_format_idc == 2;
+    const int format = ctx_.sps->chroma_format_idc;
     for (int total : {mb_.cb_dc_total, mb_.cr_dc_total}) {
-      if (tall)
+      if (format == 1)
+        put_block<4>(out_, ctx_.levels, total, kCoeffTokenDc420, kTotalZerosDc420);
+      else if (format == 2)
         put_block<8>(out_, ctx_.levels, total, kCoeffTokenDc422, kTotalZerosDc422);
       else
-        put_block<4>(out_, ctx_.levels, total, kCoeffTokenDc420, kTotalZerosDc420);
+        put_block<16>(out_, ctx_.levels, total, kCoeffToken0, kTotalZeros);
     }
     if (!(mb_.cbp & 0x20)) return;
-    int rows = tall ? 4 : 2;
+    const ChromaGrid grid = kChromaGrids[format];
     for (Totals totals : {&MbRecord::cb_total, &MbRecord::cr_total})
-      for (u8 row = 0; row < rows; ++row)
-        for (u8 column = 0; column < 2; ++column)
-          block<15>((mb_.*totals)[4 * column + row], nc(totals, {column, row}, 2, rows));
+      for (int i = 0; i < grid.blocks(); ++i) {
+        BlockPlace b = grid.place(i);
+        block<15>((mb_.*totals)[4 * b.column + b.row], nc(totals, b, grid.columns, grid.rows));
+      }
   }
 
   MbWriterContext& ctx_;

@@ -61,15 +61,25 @@ inline i32 next_qp_delta(MbWriterContext& ctx) {
   return delta;
 }
 
-// Samples of each chroma plane in a macroblock.
+// Samples of a macroblock's two chroma planes.
 inline int chroma_samples(const MbWriterContext& ctx) {
-  static constexpr int kSamples[3] = {0, 64, 128};
-  return kSamples[ctx.sps->chroma_format_idc];
+  return levels_per_mb(ctx.sps->chroma_format_idc) - 256;
 }
 inline int pcm_bits(const MbWriterContext& ctx) {
   return 256 * (8 + ctx.sps->bit_depth_luma_minus8) +
-         2 * chroma_samples(ctx) * (8 + ctx.sps->bit_depth_chroma_minus8);
+         chroma_samples(ctx) * (8 + ctx.sps->bit_depth_chroma_minus8);
 }
+
+// The AC blocks of a chroma plane, in coding order.
+struct ChromaGrid {
+  u8 columns, rows;
+  constexpr int blocks() const { return columns * rows; }
+  constexpr BlockPlace place(int i) const {
+    if (columns == 4) return kLumaBlocks[i];
+    return {static_cast<u8>(i & 1), static_cast<u8>(i >> 1)};
+  }
+};
+inline constexpr ChromaGrid kChromaGrids[4] = {{}, {2, 2}, {2, 4}, {4, 4}};  // by chroma_format_idc
 void write_pcm_samples(MbWriterContext& ctx);
 
 // The macroblock and the row there that lie left of `row`, in a grid of 2 or 4 rows. Frame and field pairs

@@ -33,7 +33,7 @@ void write_pcm_samples(MbWriterContext& ctx) {
   int luma_depth = 8 + ctx.sps->bit_depth_luma_minus8, chroma_depth = 8 + ctx.sps->bit_depth_chroma_minus8;
   const i16* end = ctx.levels + 256;
   while (ctx.levels != end) put_bits(*ctx.writer, static_cast<u16>(*ctx.levels++), luma_depth);
-  end += 2 * chroma_samples(ctx);
+  end += chroma_samples(ctx);
   while (ctx.levels != end) put_bits(*ctx.writer, static_cast<u16>(*ctx.levels++), chroma_depth);
 }
 
