@@ -24,10 +24,14 @@ void h264OutVideoPerformance(OutVideoSettings* settings, int32_t level, uint32_t
 
 int32_t h264OutVideoConfigureFromHeaders(HostResourceCallback get_rc, const uint8_t* headers, uint32_t size,
                                          OutVideoSettings* settings) {
-  return configure_from_headers(get_rc, headers, size, settings);
+  try {
+    return configure_from_headers(get_rc, headers, size, settings);
+  } catch (const std::bad_alloc&) {
+    return 1;
+  }
 }
 
-int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings) {
+int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings) try {
   if (!handle || !settings) return 1;
   auto [current, format, links] = handle->encoder.GetSettings();
   EncSettings update = current;
@@ -44,6 +48,8 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
     }
   }
   return handle->encoder.UpdateSettings(current, format) != 0;
+} catch (const std::bad_alloc&) {
+  return 1;
 }
 
 int32_t h264OutVideoGetParSets(void*, OutVideoSettings* settings, uint8_t* buffer, uint32_t* size) {
