@@ -236,10 +236,11 @@ class DivX_Preset : public Presets {
     return CheckSize(r, largest->width, largest->height);
   }
 
+  // Corrects the first fault, or reports them all: they are counted, and the check ends after the preset's
+  // rules.
   int CheckSize(FormatRequest& r, i32 max_width, i32 max_height) {
     const i32 width = r.width, height = r.height;
     auto adjust = [&](i32 new_width, i32 new_height) {
-      if (!keep_going) return kAccepted;  // the error is counted: the check ends after the preset's rules
       r.width = new_width;
       r.height = new_height;
       return kCorrected;
@@ -250,21 +251,21 @@ class DivX_Preset : public Presets {
           "Primary check restriction E%d(incorrect resolution %dx%d): encoded resolution should be more or "
           "equal to 320x240%s",
           2, width, height, ending());
-      return adjust(320, 240);
+      if (keep_going) return adjust(320, 240);
     }
     if ((width > max_width && height > max_height) || std::max(width, height) > 16384) {
       Error(
           "Primary check restriction E%d(incorrect resolution %dx%d): encoded resolution should be less or "
           "equal to %dx%d%s",
           2, width, height, max_width, max_height, ending());
-      return adjust(max_width, max_height);
+      if (keep_going) return adjust(max_width, max_height);
     }
     if (width % 8 || height % 8) {
       Error(
           "Primary check restriction E%d(incorrect resolution %dx%d): encoded width and height should be "
           "multiple of 8%s",
           2, width, height, ending());
-      return adjust(width & ~7, height & ~7);
+      if (keep_going) return adjust(width & ~7, height & ~7);
     }
     return kAccepted;
   }
