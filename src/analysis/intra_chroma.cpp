@@ -61,12 +61,13 @@ bool code_chroma_intra(MbEncoderContext<Pel>& ctx) {
   // One mode serves both planes; each buffer holds Cb, then Cr.
   PredictionRace<Pel> race(ctx.pred_buf, ctx.pred_buf + 2 * size);
   const auto predict = [&](int mode) {
+    for (int p = 0; p < 2; ++p)
+      predictors[mode](race.next + p * size, mode == kIChromaDc ? edge[p].dc : edge[p].top(), edge[p].left());
+    // Not plane by plane: a wide load from what short stores have just written waits for them.
     u32 cost = 0;
-    for (int p = 0; p < 2; ++p) {
-      Pel* pred = race.next + p * size;
-      predictors[mode](pred, mode == kIChromaDc ? edge[p].dc : edge[p].top(), edge[p].left());
-      for (int i = 0; i < size; i += 64) cost += ctx.cost->packed[1](ctx.mb_src[1 + p] + i, pred + i);
-    }
+    for (int p = 0; p < 2; ++p)
+      for (int i = 0; i < size; i += 64)
+        cost += ctx.cost->packed[1](ctx.mb_src[1 + p] + i, race.next + p * size + i);
     race.run(mode, static_cast<i32>(cost));
   };
   predict(kIChromaDc);

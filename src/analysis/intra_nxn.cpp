@@ -85,72 +85,73 @@ void store_modes(MbRecord& rec, int block, int size, int mode, int probable) {
     }
 }
 
-// One block's mode search. enable: the modes allowed.
-template <class Pel, int Size>
-class ModeSearch {
- public:
-  ModeSearch(MbEncoderContext<Pel>& ctx, const Pel* src, BlockEdge<Pel, Size>& edge,
-             const BlockNeighbours& have, u32 enable)
-      : race(ctx.pred_buf, ctx.pred_buf + 64),
-        ctx_(ctx),
-        src_(src),
-        edge_(edge),
-        have_(have),
-        modes_(enable & possible_modes(have)) {}
-
-  void run(int probable, i32 bonus) {
-    // The most probable mode and DC go first; the others pay for naming themselves.
-    if (modes_ >> probable & 1) predict(probable, bonus);
-    predict_dc(probable == kIntraDc ? bonus : 0);
-    const u32 others = modes_ & ~(1u << probable);
-    if (Size == 4 && !ctx_.hadamard)
-      measure(others);
-    else
-      for (int mode : kModeOrder)
-        if (others >> mode & 1) predict(mode, 0);
-  }
-
-  PredictionRace<Pel> race;
-
- private:
-  void finish(int mode, i32 bonus) {
-    race.run(mode, static_cast<i32>(ctx_.cost->packed[Size / 8](src_, race.next)) - bonus);
-  }
-
-  void predict(int mode, i32 bonus) {
-    (Size == 4 ? ctx_.intra->i4x4 : ctx_.intra->i8x8)[mode](race.next, edge_.top(), edge_.left());
-    finish(mode, bonus);
-  }
-
-  void predict_dc(i32 bonus) {
-    if (have_.top || have_.left)
-      (Size == 4 ? ctx_.intra->i4x4 : ctx_.intra->i8x8)[kIntraDc](
-          race.next, have_.top ? edge_.top() : edge_.left(), have_.left ? edge_.left() : edge_.top());
-    else
-      std::fill_n(race.next, Size * Size, ctx_.middle);
-    finish(kIntraDc, bonus);
-  }
-
-  // Kernels that predict and measure in one go, for 4x4 blocks and plain SAD.
-  void measure(u32 modes) {
-    Intra4x4SadState<Pel> state;
-    ctx_.intra->begin(state, edge_.top(), edge_.left(), src_, race.best);
-    for (int mode : kModeOrder) {
-      if (!(modes >> mode & 1)) continue;
-      const i32 cost = static_cast<i32>(ctx_.intra->sad[mode](state));
-      if (cost >= race.cost) continue;
-      race.cost = cost;
-      race.mode = mode;
-      ctx_.intra->store_pred(state);
-    }
-  }
-
-  MbEncoderContext<Pel>& ctx_;
-  const Pel* src_;
-  BlockEdge<Pel, Size>& edge_;
-  const BlockNeighbours have_;
-  const u32 modes_;  // to try, besides DC
+// What the mode search of a block found.
+template <class Pel>
+struct ModeChoice {
+  int mode = kIntraDc;
+  i32 cost = kMaxCost;
+  const Pel* pred = nullptr;
 };
+
+// Goes on with kernels that predict and measure at once, for 4x4 blocks and plain SAD. out: place for a
+// prediction.
+template <class Pel>
+void search_by_sad(const KernelTableIntra<Pel>& intra, ModeChoice<Pel>& best, const Pel* src,
+                   BlockEdge<Pel, 4>& edge, u32 modes, Pel* out) {
+  Intra4x4SadState<Pel> state;
+  intra.begin(state, edge.top(), edge.left(), src, out);
+  for (int mode : kModeOrder) {
+    if (!(modes >> mode & 1)) continue;
+    const i32 cost = static_cast<i32>(intra.sad[mode](state));
+    if (cost >= best.cost) continue;
+    best = {mode, cost, out};
+    intra.store_pred(state);
+  }
+}
+
+// enable: the modes allowed. The most probable one gets a bonus.
+template <class Pel, int Size>
+ModeChoice<Pel> search_modes(MbEncoderContext<Pel>& ctx, const Pel* src, BlockEdge<Pel, Size>& edge,
+                             const BlockNeighbours& have, u32 enable, int probable, i32 bonus) {
+  constexpr int kPlace = Size * Size;  // of a prediction in pred_buf
+  const auto& predictors = Size == 4 ? ctx.intra->i4x4 : ctx.intra->i8x8;
+  const bool by_sad = Size == 4 && !ctx.hadamard;
+  const u32 modes = enable & possible_modes(have), others = modes & ~(1u << probable);
+  Pel *const top = edge.top(), *const left = edge.left();
+
+  // All are predicted before the first is measured: a wide load from what short stores have just written
+  // would wait for them. The most probable mode and DC go first; the others pay for naming themselves.
+  u8 order[kIntraModeCountNxN];
+  int count = 0;
+  Pel* next = ctx.pred_buf;
+  const auto predict = [&](int mode, const Pel* above, const Pel* beside) {
+    predictors[mode](next, above, beside);
+    next += kPlace;
+    order[count++] = static_cast<u8>(mode);
+  };
+  if (modes != others) predict(probable, top, left);
+  if (have.top || have.left) {
+    predict(kIntraDc, have.top ? top : left, have.left ? left : top);
+  } else {
+    next = std::fill_n(next, kPlace, ctx.middle);
+    order[count++] = kIntraDc;
+  }
+  if (!by_sad)
+    for (int mode : kModeOrder)
+      if (others >> mode & 1) predict(mode, top, left);
+
+  ModeChoice<Pel> best;
+  const auto measure = ctx.cost->packed[Size / 8];
+  const Pel* pred = ctx.pred_buf;
+  for (int i = 0; i < count; ++i, pred += kPlace) {
+    const int mode = order[i];
+    const i32 cost = static_cast<i32>(measure(src, pred)) - (mode == probable ? bonus : 0);
+    if (cost < best.cost) best = {mode, cost, pred};  // an earlier mode wins a tie
+  }
+  if constexpr (Size == 4)
+    if (by_sad) search_by_sad(*ctx.intra, best, src, edge, others, next);
+  return best;
+}
 
 template <class Pel>
 TqLumaBlock<Pel> block_record(const LumaCodingRecord<Pel>& luma, const Pel* src, const Pel* pred, int x,
@@ -191,12 +192,11 @@ bool code_intra8x8(MbEncoderContext<Pel>& ctx, u32 types) {
     ctx.intra->filter_i8x8_refs(edge.top(), edge.left(), have.top_left, have.top, have.left);
 
     const int probable = most_probable_mode(ctx, first);
-    ModeSearch<Pel, 8> search(ctx, src, edge, have, types >> 6);
-    search.run(probable, bonus);
-    if (search.race.cost > limit) return false;
+    const ModeChoice<Pel> best = search_modes(ctx, src, edge, have, types >> 6, probable, bonus);
+    if (best.cost > limit) return false;
 
-    store_modes(*ctx.cur_rec, first, 8, search.race.mode, probable);
-    TqLumaBlock<Pel> block = block_record(luma, src, search.race.best, 8 * x, 8 * y, 64 * k);
+    store_modes(*ctx.cur_rec, first, 8, best.mode, probable);
+    TqLumaBlock<Pel> block = block_record(luma, src, best.pred, 8 * x, 8 * y, 64 * k);
     if (!ctx.tq->intra8x8(block, ctx.qp_luma8x8)) continue;
     cbp |= 1 << k;
     coded_mask |= 0x8000u >> first;
@@ -223,12 +223,11 @@ bool code_intra4x4(MbEncoderContext<Pel>& ctx, u32 types) {
     BlockEdge<Pel, 4> edge(mb_samples, luma.recon, x, y, have.top_right);
 
     const int probable = most_probable_mode(ctx, i);
-    ModeSearch<Pel, 4> search(ctx, src + 16 * i, edge, have, types >> 16);
-    search.run(probable, bonus);
-    if (search.race.cost > limit) return false;
+    const ModeChoice<Pel> best = search_modes(ctx, src + 16 * i, edge, have, types >> 16, probable, bonus);
+    if (best.cost > limit) return false;
 
-    store_modes(*ctx.cur_rec, i, 4, search.race.mode, probable);
-    TqLumaBlock<Pel> block = block_record(luma, src + 16 * i, search.race.best, 4 * x, 4 * y, 16 * i);
+    store_modes(*ctx.cur_rec, i, 4, best.mode, probable);
+    TqLumaBlock<Pel> block = block_record(luma, src + 16 * i, best.pred, 4 * x, 4 * y, 16 * i);
     if (!ctx.tq->intra4x4(block, ctx.qp_luma4x4)) continue;
     cbp |= 1 << ((x >> 1) + 2 * (y >> 1));
     coded_mask |= 0x8000u >> i;

@@ -7,69 +7,18 @@
 namespace h264 {
 namespace {
 
-// Part of a reference plane: where its first sample lies, in eighths of a chroma sample, and its size.
-struct ChromaArea {
-  int x, y, width, height;
-};
-
 // The plane's border repeats the frame's last lines. A macroblock of an MBAFF picture may see only one field
-// of it, so rows outside are taken from the last one inside.
+// of it, so rows outside are taken from the last one inside. src points into the plane, at the given row.
 template <class Pel>
-void interpolate_at_edge(const MbEncoderContext<Pel>& ctx, Pel* dst, const Pel* plane, int stride,
-                         const ChromaArea& a) {
+void interpolate_at_edge(const KernelTable<Pel>& kernels, Pel* dst, const Pel* src, int row, int last_row,
+                         int w, int h, int stride, int dx, int dy) {
   constexpr int kStride = 48;  // a row, and room for kernels that load more than they use
   Pel rows[17 * kStride] = {};
-  const int last = (ctx.geom_chroma->aligned_height >> ctx.field_mb) - 1;
-  for (int y = 0; y <= a.height; ++y) {
-    const int row = std::clamp((a.y >> 3) + y, 0, last);
-    std::copy_n(plane + static_cast<ptrdiff_t>(row) * stride + (a.x >> 3), a.width + 1, rows + y * kStride);
+  for (int y = 0; y <= h; ++y) {
+    const int inside = std::clamp(row + y, 0, last_row);
+    std::copy_n(src + static_cast<ptrdiff_t>(inside - row) * stride, 4 * w + 1, rows + y * kStride);
   }
-  ctx.kernels->chroma_mc[a.width / 4](dst, rows, a.height, kStride, a.x & 7, a.y & 7);
-}
-
-// Prediction from one list into dst (stride 8), without weighting.
-template <class Pel>
-void interpolate_chroma(const MbEncoderContext<Pel>& ctx, Pel* dst, const MotionEntry& e, int list, int plane,
-                        int x, int y, int w, int h) {
-  const DpbPicture& ref = *ctx.ref_list[list][e.ref_idx];
-  ChromaArea a{4 * (ctx.mb_x + 8 * x) + e.mv.x, 4 * (ctx.mb_y_field + 8 * y) + e.mv.y, 4 * w,
-               h * ctx.chroma_height / 2};
-  if (ctx.chroma_format == 1)
-    a.y += ctx.bottom_field_offset - (ref.flags & kPicBottom ? 2 : 0);  // fields of unequal parity, Table 8-9
-  else
-    a.y *= 2;
-  const Pel* samples = ref.planes.template get<Pel>(1 + plane);
-  const int stride = ctx.geom_chroma->stride << ctx.field_mb, row = a.y >> 3;
-  if (ctx.mbaff && (row < 0 || row + a.height >= ctx.geom_chroma->aligned_height >> ctx.field_mb)) {
-    interpolate_at_edge(ctx, dst, samples, stride, a);
-    return;
-  }
-  const Pel* src = samples + static_cast<ptrdiff_t>(row) * stride + (a.x >> 3);
-  ctx.kernels->chroma_mc[w](dst, src, a.height, stride, a.x & 7, a.y & 7);
-}
-
-// Weighted prediction of one plane's share of a block into preds[0] (stride 8); preds[1] is scratch.
-// motion[l] is the block's entry of list l.
-template <class Pel>
-void predict_chroma_block(const MbEncoderContext<Pel>& ctx, Pel* const preds[2], const MotionEntry motion[2],
-                          int plane, int x, int y, int w, int h) {
-  const KernelTable<Pel>& k = *ctx.kernels;
-  const int rows = h * ctx.chroma_height / 2;
-  Weight weight[2];
-  int used = 0;
-  for (int l = 0; l <= ctx.b_slice; ++l) {
-    if (motion[l].ref_idx < 0) continue;
-    interpolate_chroma(ctx, preds[used], motion[l], l, plane, x, y, w, h);
-    weight[used++] = chroma_weight(ctx, l, motion[l].ref_idx, plane);
-  }
-  const Weight &a = weight[0], &b = weight[1];
-  if (used == 1) {
-    if (changes_chroma(a)) k.weight_uni[w - 1](preds[0], rows, 8, a.w, a.o, 0, 0);
-  } else if (changes_chroma(a) || changes_chroma(b)) {
-    k.weight_bi[w - 1](preds[0], preds[0], preds[1], rows, 8, a.w, a.o, b.w, b.o, 1, 1);
-  } else {
-    k.avg_h[w - 1](preds[0], preds[0], preds[1], 8, 8, rows);
-  }
+  kernels.chroma_mc[w](dst, rows, h, kStride, dx, dy);
 }
 
 }  // namespace
@@ -100,14 +49,67 @@ void join_luma(const MbEncoderContext<Pel>& ctx, Pel* dst, const Pel* a, const P
 }
 
 template <class Pel>
-int add_chroma_cost(MbEncoderContext<Pel>& ctx, int cost, int limit, const MotionEntry motion[2], int x,
-                    int y, int w, int h) {
-  Pel* const preds[2] = {ctx.pred_buf + kPredChroma, ctx.pred_buf + kPredChroma + 256};
-  const int quarter = ctx.chroma_height / 2;
+ChromaBlock<Pel>::ChromaBlock(MbEncoderContext<Pel>& ctx, const MotionEntry motion[2], int x, int y, int w,
+                              int h)
+    : ctx_(ctx),
+      w_(w),
+      rows_(h * ctx.chroma_height / 2),
+      stride_(ctx.geom_chroma->stride << ctx.field_mb),
+      row_((ctx.mb_y_field + 8 * y) * ctx.chroma_height / 16),
+      source_(ctx.chroma_height / 2 * y * 8 + 4 * x) {
+  const ptrdiff_t origin = static_cast<ptrdiff_t>(row_) * stride_ + ctx.mb_x / 2 + 4 * x;
+  for (int list = 0; list <= ctx.b_slice; ++list) {
+    const int ref_idx = motion[list].ref_idx;
+    if (ref_idx < 0) continue;
+    const DpbPicture& picture = *ctx.ref_list[list][ref_idx];
+    vector[used_] = motion[list].mv;
+    Reference& ref = refs_[used_++];
+    for (int plane = 0; plane < 2; ++plane) {
+      ref.origin[plane] = picture.planes.template get<Pel>(1 + plane) + origin;
+      ref.weight[plane] = chroma_weight(ctx, list, ref_idx, plane);
+    }
+    // Fields of unequal parity, Table 8-9.
+    if (ctx.chroma_format == 1) ref.offset = ctx.bottom_field_offset - (picture.flags & kPicBottom ? 2 : 0);
+  }
+}
+
+template <class Pel>
+void ChromaBlock<Pel>::interpolate(Pel* dst, int i, int plane) const {
+  const Reference& ref = refs_[i];
+  const int x = vector[i].x, y = (vector[i].y << (ctx_.chroma_format - 1)) + ref.offset;  // eighths
+  const Pel* src = ref.origin[plane] + static_cast<ptrdiff_t>(y >> 3) * stride_ + (x >> 3);
+  if (ctx_.mbaff) {
+    const int row = row_ + (y >> 3), last = (ctx_.geom_chroma->aligned_height >> ctx_.field_mb) - 1;
+    if (row < 0 || row + rows_ > last) {
+      interpolate_at_edge(*ctx_.kernels, dst, src, row, last, w_, rows_, stride_, x & 7, y & 7);
+      return;
+    }
+  }
+  ctx_.kernels->chroma_mc[w_](dst, src, rows_, stride_, x & 7, y & 7);
+}
+
+template <class Pel>
+void ChromaBlock<Pel>::predict(Pel* const preds[2], int plane) const {
+  const KernelTable<Pel>& k = *ctx_.kernels;
+  const Weight &a = refs_[0].weight[plane], &b = refs_[1].weight[plane];
+  interpolate(preds[0], 0, plane);
+  if (used_ == 1) {
+    if (changes_chroma(a)) k.weight_uni[w_ - 1](preds[0], rows_, 8, a.w, a.o, 0, 0);
+    return;
+  }
+  interpolate(preds[1], 1, plane);
+  if (changes_chroma(a) || changes_chroma(b))
+    k.weight_bi[w_ - 1](preds[0], preds[0], preds[1], rows_, 8, a.w, a.o, b.w, b.o, 1, 1);
+  else
+    k.avg_h[w_ - 1](preds[0], preds[0], preds[1], 8, 8, rows_);
+}
+
+template <class Pel>
+int ChromaBlock<Pel>::add_cost(int cost, int limit) const {
+  Pel* const preds[2] = {ctx_.pred_buf + kPredChroma, ctx_.pred_buf + kPredChroma + 256};
   for (int plane = 0; plane < 2 && cost < limit; ++plane) {
-    predict_chroma_block(ctx, preds, motion, plane, x, y, w, h);
-    const Pel* src = ctx.mb_src[1 + plane] + 8 * quarter * y + 4 * x;
-    cost += static_cast<int>(ctx.cost->h[w - 1](src, preds[0], 8, 8, h * quarter));
+    predict(preds, plane);
+    cost += static_cast<int>(ctx_.cost->h[w_ - 1](ctx_.mb_src[1 + plane] + source_, preds[0], 8, 8, rows_));
   }
   return cost;
 }
@@ -119,25 +121,26 @@ void predict_chroma(MbEncoderContext<Pel>& ctx) {
   const int w = same_motion(m, 0, 1) && same_motion(m, 2, 3) ? 2 : 1;
   const int h = same_motion(m, 0, 2) && same_motion(m, 1, 3) ? 2 : 1;
   const int size = 8 * ctx.chroma_height;
-  for (int plane = 0; plane < 2; ++plane) {
-    Pel* const pred = ctx.pred_buf + kPredChroma + plane * size;
-    for (int y = 0; y < 2; y += h)
-      for (int x = 0; x < 2; x += w) {
-        Pel* const at = pred + y * size / 2 + 4 * x;
+  Pel* const pred = ctx.pred_buf + kPredChroma;
+  for (int y = 0; y < 2; y += h)
+    for (int x = 0; x < 2; x += w) {
+      const MotionEntry motion[2] = {m[2 * y + x], m[4 + 2 * y + x]};
+      const ChromaBlock<Pel> block(ctx, motion, x, y, w, h);
+      for (int plane = 0; plane < 2; ++plane) {
+        Pel* const at = pred + plane * size + y * size / 2 + 4 * x;
         Pel* const preds[2] = {at, at + 2 * size};
-        const MotionEntry motion[2] = {m[2 * y + x], m[4 + 2 * y + x]};
-        predict_chroma_block(ctx, preds, motion, plane, x, y, w, h);
+        block.predict(preds, plane);
       }
-    ctx.trial_chroma().pred[plane] = pred;
-  }
+    }
+  for (int plane = 0; plane < 2; ++plane) ctx.trial_chroma().pred[plane] = pred + plane * size;
 }
 
 template void predict_luma_block(MbEncoderContext<u8>&, u8*, const MotionEntry&, int, int, int, int, int);
 template void predict_luma_block(MbEncoderContext<u16>&, u16*, const MotionEntry&, int, int, int, int, int);
 template void join_luma(const MbEncoderContext<u8>&, u8*, const u8*, const u8*, int, int, int, int);
 template void join_luma(const MbEncoderContext<u16>&, u16*, const u16*, const u16*, int, int, int, int);
-template int add_chroma_cost(MbEncoderContext<u8>&, int, int, const MotionEntry*, int, int, int, int);
-template int add_chroma_cost(MbEncoderContext<u16>&, int, int, const MotionEntry*, int, int, int, int);
+template class ChromaBlock<u8>;
+template class ChromaBlock<u16>;
 template void predict_chroma(MbEncoderContext<u8>&);
 template void predict_chroma(MbEncoderContext<u16>&);
 

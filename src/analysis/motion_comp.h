@@ -53,11 +53,41 @@ template <class Pel>
 void join_luma(const MbEncoderContext<Pel>& ctx, Pel* dst, const Pel* a, const Pel* b, int ref0, int ref1,
                int w, int h);
 
-// Adds the Cb distortion of a block to `cost` and then, while that stays below `limit`, the Cr distortion.
-// motion[l] is the block's entry of list l.
+// The chroma of a block, as its references predict it. What the vectors don't change is worked out once.
+template <class Pel>
+class ChromaBlock {
+ public:
+  // motion[l] is the block's entry of list l.
+  ChromaBlock(MbEncoderContext<Pel>& ctx, const MotionEntry motion[2], int x, int y, int w, int h);
+
+  // Weighted prediction of one plane into preds[0] (stride 8); preds[1] is scratch.
+  void predict(Pel* const preds[2], int plane) const;
+  // Adds the Cb distortion to `cost` and then, while that stays below `limit`, the Cr distortion.
+  int add_cost(int cost, int limit) const;
+
+  Mv vector[2];  // of the references in use; free to change
+
+ private:
+  struct Reference {
+    const Pel* origin[2];  // of the block in each plane
+    Weight weight[2];
+    int offset = 0;  // vertical, in eighths of a sample
+  };
+  void interpolate(Pel* dst, int i, int plane) const;
+
+  MbEncoderContext<Pel>& ctx_;
+  const int w_, rows_, stride_;
+  const int row_;     // the block's first one in the plane
+  const int source_;  // the block's place in the packed source copy
+  Reference refs_[2];
+  int used_ = 0;
+};
+
 template <class Pel>
 int add_chroma_cost(MbEncoderContext<Pel>& ctx, int cost, int limit, const MotionEntry motion[2], int x,
-                    int y, int w, int h);
+                    int y, int w, int h) {
+  return ChromaBlock<Pel>(ctx, motion, x, y, w, h).add_cost(cost, limit);
+}
 
 // Predicts both chroma planes from the trial motion into pred_buf and points the trial chroma record there.
 template <class Pel>

@@ -68,8 +68,11 @@ class IntegerSearch {
   }
 
   bool try_candidates() {
-    for (int i = 0; i < me_.candidate_count; ++i)
-      if (try_point(me_.candidates[i].x, me_.candidates[i].y)) return true;
+    for (int i = 0; i < me_.candidate_count; ++i) {
+      const Mv mv = me_.candidates[i];
+      if (i > 0 && mv == me_.predictor) continue;  // was the first one; costs nothing
+      if (try_point(mv.x, mv.y)) return true;
+    }
     return false;
   }
 
@@ -92,15 +95,17 @@ class IntegerSearch {
   // Moves to the best of the ring's points first..last (indices wrap) and returns its index, or stays and
   // returns the centre's, which is `ring`.
   int step(const SearchPoint* points, const i32* offsets, int ring, int first, int last) {
-    const Pel* centre = at(x_, y_);
+    const Pel* const centre = at(x_, y_);
+    const u8 *const cost_x = cost_x_ + x_, *const cost_y = cost_y_ + y_;
     int choice = ring;
-    for (int k = first; k <= last; ++k) {
-      const int j = k < 0 ? k + ring : k >= ring ? k - ring : k;
-      const int total = sad(centre + offsets[j]) + vector_cost(x_ + points[j].x, y_ + points[j].y);
+    int j = first < 0 ? first + ring : first;
+    for (int left = last - first; left >= 0; --left) {
+      const int total = sad(centre + offsets[j]) + cost_x[points[j].x] + cost_y[points[j].y];
       if (total < best_) {
         best_ = total;
         choice = j;
       }
+      if (++j == ring) j = 0;
     }
     x_ += points[choice].x;
     y_ += points[choice].y;

@@ -1,6 +1,7 @@
 #include "analysis/subpel.h"
 
 #include <array>
+#include <optional>
 
 #include "analysis/motion_comp.h"
 #include "analysis/mv_cost.h"
@@ -28,22 +29,29 @@ constexpr SamplePair kFraction[16] = {
     {G + kBelow, H}, {H, B + kBelow}, {J, B + kBelow}, {H + kRight, B + kBelow},  // n p q r
 };
 
-// Positions up to three quarter samples round the full one that the search found, row by row.
-constexpr int kRow = 7, kStart = 3 * kRow + 3;
-constexpr int column_of(int position) { return position % kRow - 3; }
-constexpr int row_of(int position) { return position / kRow - 3; }
+// A position up to three quarter samples from the full one that the search found.
+struct Position {
+  i16 x, y;
+  SamplePair samples;  // from the block's full sample (0, 0)
+};
 
-// The samples of each position, from the block's full sample (0, 0).
-constexpr auto kSamples = [] {
-  std::array<SamplePair, kRow * kRow> samples;
+constexpr int kRow = 7;
+constexpr int kRing[8] = {-kRow - 1, -kRow, -kRow + 1, -1, 1, kRow - 1, kRow, kRow + 1};  // neighbours
+
+// Row by row.
+constexpr auto kPositions = [] {
+  std::array<Position, kRow * kRow> positions;
   for (int i = 0; i < kRow * kRow; ++i) {
-    const int x = column_of(i), y = row_of(i);
+    const int x = i % kRow - 3, y = i / kRow - 3;
     const SamplePair pair = kFraction[4 * (y & 3) + (x & 3)];
     const int full = (y >> 2) * kPlaneStride + (x >> 2);
-    samples[i] = {static_cast<i16>(full + pair.first), static_cast<i16>(full + pair.second)};
+    positions[i] = {static_cast<i16>(x),
+                    static_cast<i16>(y),
+                    {static_cast<i16>(full + pair.first), static_cast<i16>(full + pair.second)}};
   }
-  return samples;
+  return positions;
 }();
+constexpr const Position* kStart = &kPositions[3 * kRow + 3];
 
 template <class Pel, bool kHadamard>
 class SubpelRefinement {
@@ -61,6 +69,7 @@ class SubpelRefinement {
         weighted_(changes_luma(luma_weight(ctx, list, ref_idx_))),
         stride_(ctx.geom_luma->stride << ctx.field_mb),
         grain_(sizeof(Pel) == 1 ? ctx.settings->FGOStrength : 0),
+        screen_(ctx.rdo ? 61 : 63),
         source_(ctx.mb_src[0] + place()) {
     const Mv full = ctx.search.best[list].mv;
     start_ = {static_cast<i16>(4 * full.x), static_cast<i16>(4 * full.y)};
@@ -70,14 +79,14 @@ class SubpelRefinement {
 
   int run() {
     distortion_ = lowest_sad_ = ctx_.search.cost[list_].distortion;
-    rate_ = rate(kStart);
+    rate_ = rate(*kStart);
     if constexpr (kHadamard) measure_start();
     if (is_worthwhile()) {
       prepare_planes();
-      refine(2);
-      if (ctx_.sub_pel_mode >= 2) refine(1);
+      refine<2>();
+      if (ctx_.sub_pel_mode >= 2) refine<1>();
     }
-    ctx_.search.best[list_].mv = vector(best_);
+    ctx_.search.best[list_].mv = vector(*best_);
     ctx_.search.cost[list_] = {distortion_, rate_};
     store_prediction();
     return distortion_ + rate_;
@@ -86,20 +95,19 @@ class SubpelRefinement {
  private:
   int place() const { return 8 * y_ * 16 + 8 * x_; }
   int rows() const { return 8 * h_; }
-  Mv vector(int position) const {
-    return {static_cast<i16>(start_.x + column_of(position)), static_cast<i16>(start_.y + row_of(position))};
+  Mv vector(const Position& p) const {
+    return {static_cast<i16>(start_.x + p.x), static_cast<i16>(start_.y + p.y)};
   }
 
-  int rate(int position) const {
+  int rate(const Position& position) const {
     const Mv mv = vector(position);
     return (se_bits(mv.x - predictor_.x) + se_bits(mv.y - predictor_.y) + 2 * ref_bits(ref_idx_)) *
            ctx_.lambda_mv;
   }
 
-  int add_chroma(int distortion, int limit, int position) {
-    MotionEntry motion[2];
-    motion[list_] = {vector(position), ref_idx_};
-    return add_chroma_cost(ctx_, distortion, limit, motion, x_, y_, w_, h_);
+  int add_chroma(int distortion, int limit, Mv vector) {
+    chroma_->vector[0] = vector;
+    return chroma_->add_cost(distortion, limit);
   }
 
   // The search compared by SAD; from here on the start is measured like the others.
@@ -107,7 +115,11 @@ class SubpelRefinement {
     const Pel* block = reference_;
     if (weighted_) block = static_cast<const Pel*>(ctx_.ref_list[list_][ref_idx_]->weighted_luma) + offset_;
     distortion_ = static_cast<int>(ctx_.cost->h[w_](source_, block, 16, stride_, rows()));
-    if (ctx_.chroma_hadamard) distortion_ = add_chroma(distortion_, kMaxCost, kStart);
+    if (!ctx_.chroma_hadamard) return;
+    MotionEntry motion[2];
+    motion[list_] = {start_, ref_idx_};
+    chroma_.emplace(ctx_, motion, x_, y_, w_, h_);
+    distortion_ = chroma_->add_cost(distortion_, kMaxCost);
   }
 
   // The margin keeps every sample that the filters read inside the padded plane.
@@ -137,52 +149,55 @@ class SubpelRefinement {
     planes_ = own_planes_ + kOriginRow + 1;
   }
 
-  // Tries the eight positions `step` quarter samples round the best one so far.
-  void refine(int step) {
-    const int centre = best_;
-    for (int next : {-kRow - 1, -kRow, -kRow + 1, -1, 1, kRow - 1, kRow, kRow + 1})
-      try_position(centre + step * next, step == 1);
+  // Tries the eight positions kStep quarter samples round the best one so far.
+  template <int kStep>
+  void refine() {
+    const Position* const centre = best_;
+    for (int next : kRing) try_position<kStep == 1>(centre[kStep * next]);
   }
 
-  void try_position(int position, bool quarter) {
+  template <bool kQuarter>
+  void try_position(const Position& position) {
     const Samples samples = samples_at(position);
     if (weighted_) {
       fetch(block_, samples);
       weight_luma_block(ctx_, block_, list_, ref_idx_, w_, h_);
     }
-    int distortion = measure(kernels_.sad, samples);
+    int distortion = measure<kQuarter>(kernels_.sad, samples);
     if constexpr (kHadamard) {
-      if (lowest_sad_ <= distortion * (ctx_.rdo ? 61 : 63) / 64) return;
+      if (lowest_sad_ <= distortion * screen_ >> 6) return;
       lowest_sad_ = std::min(lowest_sad_, distortion);
-      distortion = measure(*ctx_.cost, samples);
+      distortion = measure<kQuarter>(*ctx_.cost, samples);
     }
     // Averages lose grain: with a strength set they must be better by more.
-    if (quarter && grain_) distortion += distortion * grain_ / 64;
-    if (distortion >= distortion_ + rate_) return;  // whatever the vector costs
+    if (kQuarter && grain_) distortion += distortion * grain_ / 64;
+    const int best = distortion_ + rate_;
+    if (distortion >= best) return;  // whatever the vector costs
 
-    const int vector_rate = rate(position), limit = distortion_ + rate_ - vector_rate;
+    const int vector_rate = rate(position), limit = best - vector_rate;
     if constexpr (kHadamard)
-      if (ctx_.chroma_hadamard) distortion = add_chroma(distortion, limit, position);
+      if (chroma_) distortion = add_chroma(distortion, limit, vector(position));
     if (distortion >= limit) return;
     distortion_ = distortion;
     rate_ = vector_rate;
-    best_ = position;
+    best_ = &position;
   }
 
   // The samples whose average is the prediction; the same ones twice where it needs no average.
   struct Samples {
     const Pel *a, *b;
   };
-  Samples samples_at(int position) const {
-    const SamplePair pair = kSamples[position];
-    return {planes_ + pair.first, planes_ + pair.second};
+  Samples samples_at(const Position& p) const {
+    return {planes_ + p.samples.first, planes_ + p.samples.second};
   }
 
-  // Only a weighted prediction is built (in block_) before it is measured.
+  // Only quarter positions are averages. Only a weighted prediction is built (in block_) before it is
+  // measured.
+  template <bool kQuarter>
   int measure(const typename KernelTable<Pel>::Dist& by, Samples s) const {
     if (weighted_) return static_cast<int>(by.h[w_](source_, block_, 16, 16, rows()));
-    if (s.a == s.b) return static_cast<int>(by.h[w_](source_, s.a, 16, kPlaneStride, rows()));
-    return static_cast<int>(by.avg[w_](source_, s.a, s.b, 16, kPlaneStride, rows()));
+    if (kQuarter) return static_cast<int>(by.avg[w_](source_, s.a, s.b, 16, kPlaneStride, rows()));
+    return static_cast<int>(by.h[w_](source_, s.a, 16, kPlaneStride, rows()));
   }
 
   void fetch(Pel* dst, Samples s) const {
@@ -197,7 +212,7 @@ class SubpelRefinement {
     if (best_ == kStart)
       kernels_.copy_h[w_](dst, reference_, 16, stride_, rows());
     else
-      fetch(dst, samples_at(best_));
+      fetch(dst, samples_at(*best_));
     if (!weighted_) return;
     kernels_.copy_h[w_](ctx_.pred_buf + kPredPlain0 + 256 * list_ + place(), dst, 16, 16, rows());
     weight_luma_block(ctx_, dst, list_, ref_idx_, w_, h_);
@@ -210,16 +225,18 @@ class SubpelRefinement {
   const Mv predictor_;
   const bool weighted_;
   const int stride_;
-  const int grain_;  // film-grain strength
+  const int grain_;   // film-grain strength
+  const int screen_;  // share of a SAD, in 64ths, that must undercut the lowest one
   const Pel* const source_;
   Mv start_;          // the integer search's vector, in quarter samples
   ptrdiff_t offset_;  // of the block at that vector, from the origin of a plane
   const Pel* reference_;
   const Pel* planes_ = nullptr;  // full sample (0, 0) of the block
 
-  int best_ = kStart;              // position
+  const Position* best_ = kStart;
   int distortion_ = 0, rate_ = 0;  // there
   int lowest_sad_ = 0;
+  std::optional<ChromaBlock<Pel>> chroma_;  // where chroma counts
 
   alignas(64) Pel block_[256];
   alignas(64) Pel own_planes_[kPlaneSize];
