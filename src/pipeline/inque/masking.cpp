@@ -66,7 +66,8 @@ void CMasking::ComputeRow(SourcePicture& picture, int row, int columns) {
         const Pel* from = mb + 128 * (quarter >> 1) + 8 * (quarter & 1);
         alignas(64) i16 samples[64];
         alignas(64) typename KernelTable<Pel>::Coef coefficients[64];
-        for (int i = 0; i < 64; ++i) samples[i] = static_cast<i16>(from[16 * (i >> 3) + (i & 7)]);
+        for (int y = 0; y < 8; ++y)
+          for (int i = 0; i < 8; ++i) samples[8 * y + i] = static_cast<i16>(from[16 * y + i]);
         kernels.fdct_8x8(samples, coefficients);
         if (c.fgo_strength) kernels.accumulate_coef_energy_16x16(coefficients, sums.energy);
         if (complexity_.weight != 0) complexity += kernels.weighted_coef_sum_8x8(coefficients);
