@@ -113,7 +113,10 @@ src_frame_c* FramePool::TakeFree() {
         frame->users_ = 1;
         return frame.get();
       }
-    if (frames_.size() < limit_) return AddFrame();
+    if (frames_.size() < limit_) {
+      lock.unlock();  // touching new memory takes a while, and the encoding thread gives frames back
+      return AddFrame();
+    }
     freed_.wait(lock);
   }
 }

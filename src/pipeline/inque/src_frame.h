@@ -63,9 +63,9 @@ class FramePool {
   src_frame_c* AddFrame();
 
   const CExtAllacator allocator_;
-  std::mutex mutex_;
+  std::mutex mutex_;  // guards the frames' users and the end
   std::condition_variable freed_;
-  HostVector<HostPtr<src_frame_c>> frames_;
+  HostVector<HostPtr<src_frame_c>> frames_;  // the host thread's
   const SourceQueueConfig* config_ = nullptr;
   size_t limit_ = 0;
   bool aborted_ = false;
