@@ -346,7 +346,7 @@ void convert_internal_settings(const EncSettings& s, OutVideoSettings& p) {
   p.chroma_format =
       s.ChromaFormat == 0 || s.ChromaFormat == 2 || s.ChromaFormat == 3 ? s.ChromaFormat + 1 : 2;
   p.field_order = s.TopFieldFirst == 0;
-  p.reordering_delay = s.BFramesCount + 1;
+  p.reordering_delay = clamp_to_i32(i64{s.BFramesCount} + 1);
 
   p.bit_rate_mode = static_cast<i32>(public_rate_mode_of(s.rate_mode()));
   copy_bytes(p.max_frame_size, s.MaxFrameSize);
@@ -356,17 +356,20 @@ void convert_internal_settings(const EncSettings& s, OutVideoSettings& p) {
   p.adaptive_quant_strength[2] = s.MaskingStrengthCplx;
   std::copy(std::begin(s.MaskingExtra), std::end(s.MaskingExtra), p.adaptive_quant_strength + 3);
 
-  const i32 full = s.CpbFullnessUnits == 0 ? 100 : s.CpbSize;
+  const i64 full = s.CpbFullnessUnits == 0 ? 100 : s.CpbSize;
+  auto free_space = [&](i32 fullness) {
+    return s.CpbFullnessUnits == 2 ? fullness : clamp_to_i32(full - fullness);
+  };
   p.bit_rate_buffer_size = s.CpbFullnessUnits == 0 ? s.CpbSize / 8 : s.CpbSize;
-  p.vbv_buffer_fullness = s.CpbFullnessUnits == 2 ? s.CpbFullness : full - s.CpbFullness;
-  p.vbv_buffer_fullness_trg = s.CpbFullnessUnits == 2 ? s.CpbFullnessTarget : full - s.CpbFullnessTarget;
+  p.vbv_buffer_fullness = free_space(s.CpbFullness);
+  p.vbv_buffer_fullness_trg = free_space(s.CpbFullnessTarget);
 
   p.inter_search_shape = s.SubBlockMode == 2;
-  p.max_l0_active = s.MaxL0ActiveMinus1 + 1;
-  p.max_l1_active = s.MaxL1ActiveMinus1 + 1;
+  p.max_l0_active = clamp_to_i32(i64{s.MaxL0ActiveMinus1} + 1);
+  p.max_l1_active = clamp_to_i32(i64{s.MaxL1ActiveMinus1} + 1);
   p.use_deblocking_filter = s.DeblockMode == 0;
-  p.pic_init_qp = s.PicInitQpMinus26 + 26;
-  p.pic_init_qs = s.PicInitQsMinus26 + 26;
+  p.pic_init_qp = clamp_to_i32(i64{s.PicInitQpMinus26} + 26);
+  p.pic_init_qs = clamp_to_i32(i64{s.PicInitQsMinus26} + 26);
   p.use_scaling_matrix = s.UseScalingMatrix;
   copy_bytes(p.scaling_list_present, s.ScalingListPresent);
   std::memcpy(p.intra_y_4x4_scaling_list, s.ScalingList4x4, sizeof(s.ScalingList4x4));

@@ -73,7 +73,7 @@ void check_gop(EncSettings& s, Correction& c) {
   c.clamp(s.MinIntraPeriod, 1, period);
   c.clamp(s.BFramesCount, 0, std::min(7, period - 1));
   c.clamp(s.BFramesReference, 0, s.BFramesCount != 0);
-  if (s.BFramesCount < 3 || !s.BFramesReference) c.set(s.PyramidCoding, 0);
+  c.clamp(s.PyramidCoding, 0, s.BFramesCount >= 3 && s.BFramesReference);
   if (s.MaxIntraPeriod == 1) c.set(s.EnableSCD, 0);
   c.set(s.IDRPeriod, std::max(s.IDRPeriod, 0));
   c.clamp(s.GopFlag, 0, 1);
@@ -100,7 +100,6 @@ void check_own_thread(EncSettings& s, Correction& c) {
 
 void check_rate_mode(EncSettings& s, Correction& c) {
   c.clamp(s.RCMode, 0, 4);
-  if (s.rate_mode() == RateMode::ConstantQp) c.set(s.HrdMaintain, 0);
   // The format decides on intra rate control, whatever the record says: no correction to speak of.
   if (video_type_is(s.VideoType, kIntraFormat)) {
     s.RCMode = static_cast<i32>(RateMode::Intra);
@@ -108,6 +107,7 @@ void check_rate_mode(EncSettings& s, Correction& c) {
   } else if (s.rate_mode() == RateMode::Intra) {
     s.RCMode = static_cast<i32>(RateMode::ConstantQp);
   }
+  if (s.rate_mode() == RateMode::ConstantQp) c.set(s.HrdMaintain, 0);
 
   c.clamp(s.QuantMax, 0, 51);
   c.clamp(s.QuantMin, 0, s.QuantMax);
@@ -133,15 +133,17 @@ bool has_buffer_model(const EncSettings& s) {
 
 // The buffer holds four pictures at the peak rate.
 void check_cpb_size(EncSettings& s, Correction& c) {
-  const i64 need = 4 * i64{std::max(s.HssRate, s.AvgBitrate)} * s.NumUnitsInTick / s.TimeScale;
-  if (need > INT32_MAX) {
-    const i64 most = i64{s.TimeScale} * 536870911 / s.NumUnitsInTick;
+  constexpr i32 kLargestPicture = INT32_MAX / 4;  // bits
+  const i64 bits = i64{std::max(s.HssRate, s.AvgBitrate)} * s.NumUnitsInTick;
+  if (bits / s.TimeScale > kLargestPicture) {
+    const i64 most = i64{s.TimeScale} * kLargestPicture / s.NumUnitsInTick;
     const i32 rate = static_cast<i32>(std::clamp<i64>(most, 1, INT32_MAX));
     c.set(s.AvgBitrate, std::min(s.AvgBitrate, rate));
     c.set(s.HssRate, std::min(s.HssRate, rate));
-  } else if (need - s.CpbSize >= need / 32) {
-    c.set(s.CpbSize, std::max(s.CpbSize, static_cast<i32>(need)));
+    return;
   }
+  const i64 need = 4 * bits / s.TimeScale;
+  if (need - s.CpbSize >= need / 32) c.set(s.CpbSize, std::max(s.CpbSize, static_cast<i32>(need)));
 }
 
 // Bit rate and buffer size as the HRD parameters carry them.
@@ -150,8 +152,6 @@ void round_hrd_values(EncSettings& s, Correction& c) {
     const i32 bits = shift + (scale ? scale : count_scale_shift(value, 32, shift));
     return std::max(1, value >> bits) << bits;
   };
-  c.clamp(s.BitRateScale, 0, 15);
-  c.clamp(s.CpbSizeScale, 0, 15);
   const bool cbr = s.rate_mode() == RateMode::Cbr;
   const i32 rate = cbr ? s.AvgBitrate : s.HssRate;
   const i32 new_rate = rounded(rate, kBitRateShift, s.BitRateScale);
@@ -163,6 +163,8 @@ void round_hrd_values(EncSettings& s, Correction& c) {
 }
 
 void check_bit_rate(EncSettings& s, Correction& c) {
+  c.clamp(s.BitRateScale, 0, 15);
+  c.clamp(s.CpbSizeScale, 0, 15);
   if (s.rate_mode() == RateMode::Cbr) c.set(s.HrdMaintain, 1);
   if (has_buffer_model(s)) {
     constexpr i32 kMinRate = 1024;
@@ -422,7 +424,10 @@ int check_settings_copy(const EncSettings* settings, const PictureFormat* format
 
 bool prepare_settings(EncSettings& settings, const PictureFormat& format) {
   // What the last steps correct can give the first ones something to do.
-  return validate_settings(&settings, &format) >= 0 && validate_settings(&settings, &format) >= 0;
+  constexpr int kMostPasses = 4;
+  int result = 1;
+  for (int pass = 0; pass < kMostPasses && result > 0; ++pass) result = validate_settings(&settings, &format);
+  return result >= 0;
 }
 
 }  // namespace h264

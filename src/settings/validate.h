@@ -7,7 +7,7 @@
 namespace h264 {
 
 // Corrects the record in place. Returns 0 when it was fine, 1 when something was corrected, -2 for a null
-// pointer, -3 when the picture doesn't fit the level. A second pass may still correct a little: see
+// pointer, -3 when the picture doesn't fit the level. Another pass may still correct a little: see
 // prepare_settings.
 int validate_settings(EncSettings* settings, const PictureFormat* format);
 
