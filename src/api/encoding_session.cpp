@@ -1,6 +1,8 @@
 #include "api/encoding_session.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "runtime/clock.h"
 
@@ -18,6 +20,16 @@ int pictures_in_flight(const EncSettings& s) {
 const PpsRecord& select_picture_pps(const PpsList& list, i32 picture_type) {
   static constexpr int kByType[4] = {0, 3, 2, 1};
   return list.record[list.count == 4 ? kByType[picture_type] : 0];
+}
+
+double seconds_in_tick(const CodingContext& coding) {
+  const VuiValues& vui = coding.sps->vui;
+  return double(vui.num_units_in_tick) / std::max(vui.time_scale, 1u);
+}
+
+template <class Count>
+Count rescale(Count ticks, double change) {
+  return static_cast<Count>(std::llround(ticks * change));
 }
 
 constexpr i32 kMostAttempts = 60;  // of coding one picture
@@ -172,13 +184,21 @@ void EncodingSession::AdoptSettings(EncFrameContext& c) {
     DeliverAll();
     TakeOverChange();
   }
+  // A new clock counts the time since the last buffering period anew.
+  if (c.is_idr()) c.cpb_removal_delay = rescale(c.cpb_removal_delay, std::exchange(clock_change_, 1));
   settings_.TakeCodingTools(frame, c.settings);
   if (c.is_idr() && repeat_parameter_sets_.exchange(false)) c.repeat_parameter_sets = 1;
 }
 
 void EncodingSession::TakeOverChange() {
-  if (!settings_.Adopt()) return;
   const CodingContext& coding = settings_.coding();
+  const double old_tick = seconds_in_tick(coding);
+  if (!settings_.Adopt()) return;
+  if (const double change = old_tick / seconds_in_tick(coding); change != 1) {
+    clock_change_ *= change;
+    const std::lock_guard lock(statistics_mutex_);
+    statistics_.duration_sum = rescale(statistics_.duration_sum, change);
+  }
   writing_->Init(coding);
   planning_->Assign(*writing_);
   dpb_.Init(coding, queue_.slot_count());

@@ -113,6 +113,7 @@ class EncodingSession {
 
   std::deque<Flight> flights_;  // oldest first
   int next_slot_ = 0;
+  double clock_change_ = 1;  // old clock tick in new ones, until an IDR picture has gone over to them
   PrecodedState precoded_;
   double size_ratio_[4] = {1, 1, 1, 1};  // written bits for one estimated bit, by picture type
 

@@ -13,9 +13,9 @@ namespace {
 
 // The rate of the session so far; what the settings promise before anything is out.
 i32 measured_bit_rate(const EncSettings& s, const OutputSession& session) {
-  if (!session.fields_delivered) return s.AvgBitrate;
-  const double seconds = session.fields_delivered / 2.0 * s.NumUnitsInTick / std::max(s.TimeScale, 1);
-  return static_cast<i32>(std::min(session.bytes_delivered * 8 / seconds, 2147483647.0));
+  if (!session.time_delivered) return s.AvgBitrate;
+  return static_cast<i32>(
+      std::min(session.bytes_delivered * 8 * 27e6 / session.time_delivered, 2147483647.0));
 }
 
 // Pulldown shows film at the rate of the display.
@@ -40,6 +40,16 @@ i32 write_to_output_stream(OutputStream* stream, const u8* data, i32 size) {
     done += count;
   }
   return size;
+}
+
+// They may have changed. Another frame rate holds from this picture on: time neither jumps nor runs back.
+void StdVideoCallback::take_settings(const CodedUnitInfo& unit) {
+  const auto pts = [&] {
+    return compute_timestamps(settings_, unit.dts, unit.pts, session_->display_delay).pts;
+  };
+  const i64 before = pts();
+  settings_ = encoder_.GetSettings().settings;
+  time_shift_ += before - pts();
 }
 
 template <class Record>
@@ -136,7 +146,7 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
     else if (unit.kind == 4 || unit.kind == 5)
       printers_.dbg_printf(instance_, 3, "H.264/AVC: New chapter started at frame %d.",
                            unit.display_number / 2);
-    if (unit.has_sps) settings_ = encoder_.GetSettings().settings;  // they may have changed
+    if (unit.has_sps) take_settings(unit);
     send_parameter_set_records(unit);
     send_picture_records(unit);
   }
@@ -166,6 +176,7 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   AuxTimestampInfo stamp;
   fill_timestamp_info(settings_, printers_, unit.picture_type, unit.has_sps, unit.size, unit.dts, unit.pts,
                       session.display_delay, user_bytes ? &info : nullptr, stamp);
+  if (!user_bytes) stamp.dts += time_shift_, stamp.pts += time_shift_;
   const bool opens_frame = picture && (unit.picture_flags & (kPicFrame | kPicFirstField));
   if (opens_frame)
     dts_correction_ =
@@ -176,7 +187,7 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   if (opens_frame && (unit.picture_type == kPictureI || unit.picture_type == kPictureP))
     session.last_reference = unit.pts;
   session.bytes_delivered += unit.size;
-  session.fields_delivered += unit.duration;
+  session.time_delivered += unit.duration * frame_time(settings_) / 2;
   send(H264_AUX_TIMESTAMPS, stamp);
   printers_.dbg_printf(instance_, 4, "H.264/AVC: DTS = %d (%d), PTS = %d (%d)",
                        static_cast<int>(stamp.dts / 27000), unit.coding_number,

@@ -16,8 +16,8 @@ struct OutputSession {
   i32 display_delay = 0;   // fields, as the next one
   i32 last_reference = 0;  // PTS count of the last I or P frame: a new sequence goes on behind it
   u64 bytes_delivered = 0;
-  i64 fields_delivered = 0;  // the time they are shown
-  u32 stat_out_count = 0;    // bytes in the statistics buffer, written by rate control
+  i64 time_delivered = 0;  // how long they are shown, in 27 MHz units
+  u32 stat_out_count = 0;  // bytes in the statistics buffer, written by rate control
 };
 
 class StdVideoCallback final : public IVideoCallback {
@@ -32,6 +32,7 @@ class StdVideoCallback final : public IVideoCallback {
     session_ = &session;
     last_total_ms_ = last_pure_ms_ = 0;
     decoding_clock_ = {};
+    time_shift_ = 0;
     ended_ = false;
   }
 
@@ -43,6 +44,7 @@ class StdVideoCallback final : public IVideoCallback {
   int DeliverPreview(const PreviewRequest& request) override;
 
  private:
+  void take_settings(const CodedUnitInfo& unit);
   template <class Record>
   void send(u32 id, Record& record) const;
   void send_parameter_set_records(const CodedUnitInfo& unit) const;
@@ -58,6 +60,7 @@ class StdVideoCallback final : public IVideoCallback {
   OutputSession* session_ = nullptr;
   u64 last_total_ms_ = 0, last_pure_ms_ = 0;
   DecodingClock decoding_clock_;
+  i64 time_shift_ = 0;      // what changes of the frame rate have left
   i64 dts_correction_ = 0;  // of the last frame, for both its fields
   TimePair last_time_{};    // of the last picture
   std::atomic<bool> ended_{false};

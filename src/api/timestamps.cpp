@@ -13,9 +13,9 @@ i32 reordering_depth(const EncSettings& s) {
   return s.PyramidCoding ? b / 2 + 1 : std::max(b - 1, 1);
 }
 
-i64 frame_time(const EncSettings& s) { return i64{s.NumUnitsInTick} * 27000000 / std::max(s.TimeScale, 1); }
-
 }  // namespace
+
+i64 frame_time(const EncSettings& s) { return i64{s.NumUnitsInTick} * 27000000 / std::max(s.TimeScale, 1); }
 
 i32 display_delay(const EncSettings& s) {
   const i32 delay = 2 * reordering_depth(s);

@@ -16,6 +16,8 @@ struct TimePair {
 // How many fields decoding runs ahead of display.
 i32 display_delay(const EncSettings& settings);
 
+i64 frame_time(const EncSettings& settings);
+
 TimePair compute_timestamps(const EncSettings& settings, i32 dts_count, i32 pts_count, i32 delay);
 
 // Keeps decoding times in order where the host's times jump: a frame that overtakes others takes the jump

@@ -50,6 +50,17 @@ TEST_P(BufferModel, Holds) {
   EXPECT_EQ(host.done(), 0);
   EXPECT_EQ(annex_c::faults(annex_c::read_schedule(host.sink.stream)), "");
   EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
+
+  int64_t dts = INT64_MIN, seconds = 0;
+  for (const test_host::Unit& unit : host.sink.units) {
+    const AuxTimestampInfo t = unit.timestamps();
+    EXPECT_GE(t.dts, dts);
+    dts = t.dts;
+    seconds = std::max(seconds, t.pts / 27000000);
+  }
+  const auto& last = host.sink.units[host.sink.units.size() - 2];
+  EXPECT_NEAR(last.get<AuxStatisticsInfo>(H264_AUX_STATISTICS).average_kbits_per_second,
+              8e-3 * host.sink.stream.size() / (seconds + 1), 60);
 }
 
 const Fields kNoBPictures = {
@@ -69,6 +80,9 @@ INSTANTIATE_TEST_SUITE_P(
             BufferCase{"HigherRate",
                        {},
                        {{"bit_rate", 512000}, {"max_bit_rate", 512000}, {"bit_rate_buffer_size", 40000}}},
+            BufferCase{"FewerFrames",
+                       {},
+                       {{"frame_rate", 12.5}, {"time_scale", 27000000}, {"num_units_in_tick", 2160000}}},
             BufferCase{"HigherRateSameBuffer", {}, {{"bit_rate", 512000}, {"max_bit_rate", 512000}}}),
         testing::Bool()),
     [](const auto& info) {
