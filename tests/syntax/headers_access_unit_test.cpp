@@ -309,7 +309,9 @@ TEST(SeiMessages, PictureTiming) {
   EXPECT_EQ(t.dpb_output_delay, 4u / divisor);
   EXPECT_EQ(t.pic_struct, 2);
   ASSERT_EQ(t.timestamps.size(), 1u);
+  EXPECT_EQ(t.timestamps[0].nuit_field_based_flag, 2 - divisor);
   EXPECT_EQ(t.timestamps[0].counting_type, 4);
+  EXPECT_EQ(t.timestamps[0].hours, 0);  // written: left out, it would be that of the picture before
   EXPECT_EQ(t.timestamps[0].minutes, 1);
   EXPECT_EQ(t.timestamps[0].seconds, 0);
   EXPECT_EQ(t.timestamps[0].n_frames, 2);

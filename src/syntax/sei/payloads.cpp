@@ -18,29 +18,24 @@ void write_initial_delays(BitWriter& w, const HrdParameters& hrd, i32 delay, i32
   }
 }
 
-void write_clock_timestamp(BitWriter& w, const ClockTimestamp& t, int time_offset_length) {
+void write_clock_timestamp(BitWriter& w, const ClockTimestamp& t, const VuiValues& vui,
+                           int time_offset_length) {
   w.put(t.ct_type, 2);
-  w.put(1, 1);  // nuit_field_based_flag
+  w.put(!vui.frame_tick_flag, 1);  // nuit_field_based_flag: a frame lasts two ticks
   w.put(t.counting_type, 5);
   w.put(t.full_timestamp_flag, 1);
   w.put(0, 1);  // discontinuity_flag
   w.put(t.cnt_dropped_flag, 1);
   w.put(t.n_frames, 8);
-  if (t.full_timestamp_flag) {
-    w.put(t.seconds, 6);
-    w.put(t.minutes, 6);
-    w.put(t.hours, 5);
-  } else {
-    w.put(1, 1);  // seconds_flag
-    w.put(t.seconds, 6);
-    const bool minutes = t.minutes || t.hours;
-    w.put(minutes, 1);
-    if (minutes) {
-      w.put(t.minutes, 6);
-      w.put(t.hours > 0, 1);
-      if (t.hours) w.put(t.hours, 5);
-    }
-  }
+  // Each part is written, zeros too: a decoder takes what is missing from the picture it decoded before, and
+  // that may be a later one.
+  const auto put_part = [&](i32 value, int bits) {
+    if (!t.full_timestamp_flag) w.put(1, 1);  // it follows
+    w.put(value, bits);
+  };
+  put_part(t.seconds, 6);
+  put_part(t.minutes, 6);
+  put_part(t.hours, 5);
   w.put(t.time_offset, time_offset_length);
 }
 
@@ -65,7 +60,8 @@ void write_sei_pic_timing(BitWriter& w, const VuiValues& vui, const PicTimingVal
   w.put(t.pic_struct, 4);
   for (int i = 0; i < kClockTimestamps[t.pic_struct]; ++i) {
     w.put(t.has_clock, 1);
-    if (t.has_clock) write_clock_timestamp(w, t.clock, hrd ? hrd->time_offset_length : kInferredOffsetLength);
+    if (t.has_clock)
+      write_clock_timestamp(w, t.clock, vui, hrd ? hrd->time_offset_length : kInferredOffsetLength);
   }
 }
 

@@ -7,7 +7,7 @@ namespace {
 
 constexpr double kDoubleRate = 50;
 
-void set_time_of_day(ClockTimestamp& t, u32 seconds) {
+void set_time_of_day(ClockTimestamp& t, u64 seconds) {
   t.seconds = seconds % 60;
   t.minutes = seconds / 60 % 60;
   t.hours = seconds / 3600 % 24;
@@ -45,7 +45,7 @@ TimeCode frames_to_timecode_drop(u32 count, double rate) {
 }
 
 TimeCode picture_timecode(const EncSettings& s, i32 display_number) {
-  const u32 count = static_cast<u32>(std::max(0, s.PicNumOffset + display_number)) / 2;
+  const u32 count = (static_cast<u32>(s.PicNumOffset) + static_cast<u32>(display_number)) / 2;
   const double rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
   const bool drop = s.NonIntegerRate && ((rate > 29 && rate < 30) || (rate > 59 && rate < 60));
   return drop ? frames_to_timecode_drop(count, rate) : frames_to_timecode(count, rate);
@@ -61,7 +61,7 @@ ClockTimestamp clock_timestamp(u32 ticks, const VuiValues& vui, const EncSetting
     t.n_frames = ticks % per_second / 2;
     set_time_of_day(t, ticks / per_second);
   } else {
-    set_time_of_day(t, static_cast<u32>(ticks / field_rate + 0.5));
+    set_time_of_day(t, static_cast<u64>(ticks / field_rate + 0.5));
   }
   return t;
 }
