@@ -151,8 +151,8 @@ TEST(Records, BringBackWhatCameWithTheFrame) {
   EXPECT_EQ(host.sink.units.back().timestamps().dts, host.sink.units[kFrames - 1].timestamps().dts);
 }
 
-// A gap in the host's clock, a clock of another rate, and fields that are skipped: a picture that overtakes
-// others takes all of that along.
+// A gap in the host's clock, a clock of another rate, fields that are skipped: a picture that overtakes
+// others takes all of that along. A clock that is set back ends the order, once.
 TEST(Records, KeepDecodingTimesInOrder) {
   const Clip clip{64, 48};
   for (int pyramid : {0, 1}) {
@@ -161,28 +161,32 @@ TEST(Records, KeepDecodingTimesInOrder) {
                                                                 {"b_slice_reference", pyramid},
                                                                 {"b_slice_pyramid", pyramid},
                                                                 {"idr_interval", 16}});
-    for (int way = 0; way < 3; ++way) {
+    for (int way = 0; way < 4; ++way) {
       SCOPED_TRACE(testing::Message() << pyramid << " " << way);
       Host host(settings, clip);
       ASSERT_EQ(host.init(), 0);
       constexpr int kFrames = 24;
       for (int i = 0; i < kFrames; ++i) {
-        const int64_t time = way == 0 ? i * kFrame + (i > 6) * 100 * kFrame : i * kFrame / 3;
+        const int64_t time = way == 0   ? i * kFrame + (i > 6) * 100 * kFrame
+                             : way == 1 ? i * kFrame / 3
+                                        : i * kFrame + (i < 9) * 100 * kFrame;
         const FrameUserInfo info{time, {}, 1};
         const uint32_t skipped_fields = i == 7 || i == 13 ? 40 : 0;
-        if (way == 2)
+        if (way == 3)
           host.put(H264_FRAME_FIELD_OFFSET, {reinterpret_cast<uintptr_t>(&skipped_fields)});
         else
           host.put(H264_FRAME_USER_INFO, {reinterpret_cast<uintptr_t>(&info)});
       }
       EXPECT_EQ(host.done(), 0);
       int64_t last = INT64_MIN;
+      int set_back = 0;
       for (int i = 0; i < kFrames; ++i) {
         const AuxTimestampInfo t = host.sink.units[i].timestamps();
-        EXPECT_GT(t.dts, last) << "unit " << i;
+        set_back += t.dts <= last;
         EXPECT_LE(t.dts, t.pts) << "unit " << i;
         last = t.dts;
       }
+      EXPECT_EQ(set_back, way == 2);
     }
   }
 }
