@@ -59,7 +59,8 @@ void keep_buffer_length(const EncSettings& from, EncSettings& to) {
   if (to.RCMode != static_cast<i32>(RateMode::Cbr) || !to.HrdMaintain || from.HssRate <= 0) return;
   const double seconds = double(from.CpbSize) / from.HssRate;
   if (to.CpbSize >= seconds * to.HssRate) return;
-  const i32 largest = level_max_cpb(false, profile_factor_index(to.Profile), to.Level);
+  const i32 level = to.Level == kAutomaticLevel ? kMaxLevel : to.Level;
+  const i32 largest = level_max_cpb(to.WriteVclHRD, profile_factor_index(to.Profile), level);
   to.CpbSize = static_cast<i32>(std::min<double>(std::ceil(seconds * to.HssRate), largest));
   to.HssRate = to.AvgBitrate = std::min(to.HssRate, static_cast<i32>(to.CpbSize / seconds));
 }
