@@ -247,7 +247,7 @@ void apply_reordering(const VuiValues& vui, OutVideoSettings& s) {
   s.b_slice_pyramid = reorder == 2;
   if (reorder >= 2) s.constrained_ref_list = 2;
   constexpr i32 kDelay[] = {1, 3, 4};
-  s.reordering_delay = reorder <= 2 ? kDelay[reorder] : reorder + 1;
+  s.reordering_delay = reorder <= 2 ? kDelay[reorder] : std::min(reorder + 1, 11);  // the settings' range
 }
 
 void apply_restriction(const VuiValues& vui, OutVideoSettings& s) {
