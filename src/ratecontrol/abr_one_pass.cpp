@@ -9,6 +9,10 @@ namespace h264 {
 
 constexpr double kLeastScale = 0.01;  // in divisions
 
+// By how many seconds' bits a variable rate may be off before only the average counts, and in what time it
+// comes back.
+constexpr double kTolerance = 2, kTimeToReturn = 10;
+
 double ABR_RC::OnePassScale(const EncFrameContext& c) {
   const int t = record_.type;
   ahead_.isolated = c.frame && c.frame->group_end;
@@ -98,8 +102,21 @@ double ABR_RC::BalanceBits() const {
   return hrd_.IsEnabled() ? std::min(double(hrd_.GetCpbSize()), 1.3 * rate) : 3 * rate;
 }
 
-double ABR_RC::ModelScale(double complexity) const {
-  return std::pow(std::max(complexity, 10.0), 0.6) * correction_ / rate_factor_;
+double ABR_RC::ModelScale(double complexity) {
+  const double power = std::pow(std::max(complexity, 10.0), 0.6);
+  if (hrd_.IsEnabled() && hrd_.IsCbr()) return power / rate_factor_;
+  vbr_factor_ = past_.target > 0 ? VbrFactor() : last_scale_[kPictureP] / power;
+  return power * vbr_factor_;
+}
+
+// The whole past gives a steady quality through easy and hard scenes. The farther that leads from the average
+// rate, the more it yields to the factor that meets the rate with pictures like the last ones.
+double ABR_RC::VbrFactor() const {
+  const double seconds = Overspend() / (bits_per_tick_ * hrd_.GetTickRate());
+  const double share = std::clamp(1 - seconds / kTimeToReturn, 0.5, 2.0);  // of the average rate
+  const double steady = past_.Factor(), exact = recent_.Factor() / share;
+  if ((exact > steady) != (seconds > 0)) return steady;  // leads back by itself
+  return steady * std::pow(exact / steady, std::min(std::abs(seconds) / kTolerance, 1.0));
 }
 
 double ABR_RC::BPictureScale() {
@@ -148,7 +165,9 @@ double ABR_RC::AnchorScale(const EncFrameContext& c) {
   overspend_ = 0.5 * Overspend() / BalanceBits() + 1;
   if (cbr_ && (overspend_ > 1) == (smoothed_complexity_ < complexity_)) smoothed_complexity_ = complexity_;
   const double scale = ModelScale(smoothed_complexity_);
-  return record_.type == kPictureI ? WithIntraBias(scale * overspend_) : PScale(scale);
+  const bool intra = record_.type == kPictureI;
+  scale_of_model_ = intra ? WithIntraBias(scale) : PScale(scale);
+  return intra ? scale_of_model_ * overspend_ : scale_of_model_;  // FitToBuffer corrects P pictures
 }
 
 double ABR_RC::PScale(double scale) {

@@ -11,6 +11,10 @@ namespace {
 // The end of the stream is planned for over this many pictures.
 constexpr i64 kMostPicturesLeft = 100;
 
+// What a variable rate remembers, in seconds.
+constexpr double kPast = 60, kRecent = 2;
+constexpr double kFirstGuess = 0.3;  // the weight of the first scale
+
 double p_units(int type) { return kTypeFactor[type] / kPFactor; }
 
 }  // namespace
@@ -35,6 +39,8 @@ void ABR_RC::Init(const CodingContext& coding) {
   if (initialised_) {
     // The model's past now counts as if it had been coded for the new rate.
     complexity_sum_ *= old_rate / bits_per_tick_;
+    past_.target *= bits_per_tick_ / old_rate;
+    recent_.target *= bits_per_tick_ / old_rate;
     return;
   }
   initialised_ = true;
@@ -174,13 +180,22 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   spent_bits_ += double(hrd_.GetFillerBits());
 }
 
-// The shares of I and B pictures and the pull towards the I pictures' scale leave the model off by a constant
-// factor, more than the overspend correction may make good: learn it. At a constant rate the buffer tells.
-void ABR_RC::CorrectModel() {
-  if (hrd_.IsEnabled() && hrd_.IsCbr()) return;
-  if (record_.qp <= settings().QuantMin || record_.qp >= settings().QuantMax) return;
-  const double change = 0.004 * std::clamp(Overspend() / BalanceBits(), -1.0, 1.0);
-  correction_ = std::clamp(correction_ * (1 + change), 0.2, 4.0);
+void ABR_RC::Spending::Add(double bits, double factor, double target_bits, double keep) {
+  bits_by_factor = keep * bits_by_factor + bits * factor;
+  target = keep * target + target_bits;
+}
+
+// The scales of all pictures follow those that the model gives to P pictures.
+void ABR_RC::LearnFactor(double bits, int qp) {
+  if (vbr_factor_ <= 0) return;
+  if (record_.type == kPictureP || smoothed_p_count_ == 0)
+    used_factor_ = vbr_factor_ * qp_to_scale(kPictureP, qp) / scale_of_model_;
+  if (used_factor_ <= 0) return;
+  const double second = bits_per_tick_ * hrd_.GetTickRate();
+  const double target = record_.duration * bits_per_tick_;
+  if (past_.target <= 0) past_ = recent_ = {kFirstGuess * second * used_factor_, kFirstGuess * second};
+  past_.Add(bits, used_factor_, target, std::exp(-target / (kPast * second)));
+  recent_.Add(bits, used_factor_, target, std::exp(-target / (kRecent * second)));
 }
 
 void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
@@ -196,7 +211,7 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   complexity_sum_ +=
       (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
   rate_factor_ = (target_bits_ + 1) / (complexity_sum_ + 1);
-  CorrectModel();
+  LearnFactor(std::max(bits - headers, 1.0), c ? c->qp : record_.qp);
 
   if (t < kPictureB) {
     i32& n = bits_per_scale_count_[t];

@@ -40,10 +40,18 @@ class ABR_RC final : public RateControl {
     bool isolated = false;  // nothing later refers to the picture
   };
 
+  // At a variable rate: what was spent and what should have been, fading with time. Bits fall as the factor
+  // of all scales rises.
+  struct Spending {
+    double bits_by_factor = 0, target = 0;
+    void Add(double bits, double factor, double target_bits, double keep);
+    double Factor() const { return bits_by_factor / target; }  // that would have met the target
+  };
+
   void EstimateFirstScale();
   void LeavePlan();
   void Learn(const EncFrameContext* context, i64 bits);
-  void CorrectModel();
+  void LearnFactor(double bits, int qp);
   i64 BitsToKeep(const EncFrameContext& context) const;
 
   // One pass (abr_one_pass.cpp).
@@ -56,7 +64,8 @@ class ABR_RC final : public RateControl {
   double IScaleFromPictures(const EncFrameContext& context);
   double WithIntraBias(double scale) const;
   double FitToBuffer(const EncFrameContext& context, double scale);
-  double ModelScale(double complexity) const;
+  double ModelScale(double complexity);
+  double VbrFactor() const;
   double Overspend() const { return spent_bits_ - target_bits_; }
   double SpendRatio() const { return target_bits_ > 0 ? spent_bits_ / target_bits_ : 1; }
   double ExcessAt(double scale) const;
@@ -95,7 +104,10 @@ class ABR_RC final : public RateControl {
   double i_memo_ = 0, p_memo_ = 0;  // of the last I and P picture, for B pictures
   double complexity_sum_ = 0;       // bits x scale / complexity^0.6
   double rate_factor_ = 1;
-  double correction_ = 1;  // of the model's scales, learned from what was spent
+  double vbr_factor_ = 0;      // variable rate: of the last scale to complexity^0.6
+  double scale_of_model_ = 0;  // what the factor gave, before overspending and the buffer changed it
+  double used_factor_ = 0;     // the factor that would have given the scale in use
+  Spending past_, recent_;
   double smoothed_complexity_ = 0, smoothed_weight_ = 0;
   double smoothed_p_qp_ = 0;
   i32 smoothed_p_count_ = 0;

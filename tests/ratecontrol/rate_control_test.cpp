@@ -72,6 +72,25 @@ INSTANTIATE_TEST_SUITE_P(
                     RateCase{RateMode::Cbr, 1500000, 3, true}, RateCase{RateMode::Cbr, 4000000, 0, true},
                     RateCase{RateMode::Cbr, 20000000, 3, true}));
 
+// The last third is much harder than all before. It may cost more than its share, but not the average; and
+// what was easy must not suffer for it.
+TEST(VariableRate, IsMetWhenTheEndIsHard) {
+  std::vector<ModelFrame> frames = make_frames(750, 50, 2);
+  for (size_t i = 0; i < frames.size(); ++i) frames[i].detail = i < 500 ? 300 : 3000;
+  for (const bool hrd : {false, true}) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::Vbr);
+      s.AvgBitrate = 1500000;
+      s.HssRate = s.CpbSize = 6000000;
+      s.HrdMaintain = hrd;
+      s.MaxIntraPeriod = 50;
+      s.BFramesCount = 2;
+    };
+    EXPECT_NEAR(100 * (run_model(c, frames).bit_rate / 1500000 - 1), 0, 4) << "percent";
+  }
+}
+
 // The last third takes the largest rate that the buffer lets through; the rest has to use what that leaves.
 TEST(SecondPass, SpendsWhatTheBufferKeepsFromHardScenes) {
   const std::string file = testing::TempDir() + "peak" + std::to_string(getpid()) + ".log";
