@@ -38,16 +38,14 @@ void set_mb_qp(MbContext& ctx, int qp) {
   if (q == ctx.qp) return;
   ctx.qp = q;
 
-  // Deeper samples differ by more, so a bit weighs more against them.
-  const int depth = ctx.coding->bit_depth - 8;
-  ctx.lambda_me = motion_lambda(q) << depth;
-  const int lambda = ctx.hadamard ? kHadamardLambda[std::max(q - 12, 0)] << depth : ctx.lambda_me;
+  ctx.lambda_me = motion_lambda(q);
+  const int lambda = ctx.hadamard ? kHadamardLambda[std::max(q - 12, 0)] : ctx.lambda_me;
   ctx.lambda_mv = lambda << ctx.hadamard;
 
   // What smaller partitions may cost: two thirds or half as much for each step down.
   const auto smaller = [&](i32 v) { return ctx.fast_sub_block ? v * 170 >> 8 : v >> 1; };
   ctx.me_lambda64[0] = ctx.lambda_me << 6;
-  ctx.skip_threshold[0] = std::min(lambda << 6, 200 << depth);
+  ctx.skip_threshold[0] = std::min(lambda << 6, 200);
   for (int i = 1; i < 3; ++i) {
     ctx.me_lambda64[i] = smaller(ctx.me_lambda64[i - 1]);
     ctx.skip_threshold[i] = smaller(ctx.skip_threshold[i - 1]);

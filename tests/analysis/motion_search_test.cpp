@@ -54,24 +54,6 @@ TEST(MvCostTables, CoarseGridGrowsWithThePicture) {
   }
 }
 
-// Differences of deeper samples are larger. Were bits not, grain alone would make blocks move.
-TEST(MotionCosts, GrowWithTheSamples) {
-  MotionFixture<u8> f8({});
-  MotionFixture<u16> f10({});
-  for (int hadamard : {0, 1}) {
-    f8.frame.settings.HadamardTransform = f10.frame.settings.HadamardTransform = hadamard;
-    f8.start_slice();
-    f10.start_slice();
-    for (int qp : {0, 24, 51}) {
-      set_mb_qp(f8.ctx(), qp);
-      set_mb_qp(f10.ctx(), qp);
-      EXPECT_EQ(f10.ctx().lambda_me, 4 * f8.ctx().lambda_me);
-      EXPECT_EQ(f10.ctx().lambda_mv, 4 * f8.ctx().lambda_mv);
-      EXPECT_EQ(f10.ctx().skip_threshold[0], 4 * f8.ctx().skip_threshold[0]);
-    }
-  }
-}
-
 TEST(MvCostTables, ReportsMissingMemory) {
   MvCostTables t;
   CExtAllacator none;
