@@ -17,12 +17,10 @@ struct ChromaEdge {
   const Pel* left() const { return left_buf + 1; }
 };
 
-// Clause 8.3.4, rules for the DC of the block at column x, row y (in blocks). Blocks on the edge prefer one
-// side, those on the diagonal take both.
+// Clause 8.3.4, rules for the DC of the block at column x, row y (in blocks), from the sums of the four
+// samples above and left of it. Blocks on the edge prefer one side, those on the diagonal take both.
 template <class Pel>
-Pel dc_value(const Pel* top, const Pel* left, int x, int y, bool have_top, bool have_left, Pel middle) {
-  const auto sum = [](const Pel* s) { return s[0] + s[1] + s[2] + s[3]; };
-  const int above = sum(top + 4 * x), beside = sum(left + 4 * y);
+Pel dc_value(int above, int beside, int x, int y, bool have_top, bool have_left, Pel middle) {
   if (!have_top && !have_left) return middle;
   const bool both = (x == 0) == (y == 0);
   if (both && have_top && have_left) return static_cast<Pel>((above + beside + 4) >> 3);
@@ -38,14 +36,18 @@ ChromaEdge<Pel> chroma_edge(const MbEncoderContext<Pel>& ctx, int plane, const I
   std::copy_n(edge.left, ctx.chroma_height, out.left_buf + 1);
   out.top_buf[0] = out.left_buf[0] = edge.corner;
 
+  const auto sum = [](const Pel* s) { return s[0] + s[1] + s[2] + s[3]; };
+  const int above[2] = {sum(out.top()), sum(out.top() + 4)};
   const int rows = ctx.chroma_height / 4;
-  for (int x = 0; x < 2; ++x)
-    for (int y = 0; y < rows; ++y) {
-      const bool left = have.left(16 * y / rows, 16 / rows);
+  for (int y = 0; y < rows; ++y) {
+    const int beside = sum(out.left() + 4 * y);
+    const bool left = have.left(16 * y / rows, 16 / rows);
+    for (int x = 0; x < 2; ++x) {
       // In the order of the predictors: raster in 4:2:0, by column in 4:2:2.
       Pel& dc = out.dc[rows == 2 ? 2 * y + x : 4 * x + y];
-      dc = dc_value(out.top(), out.left(), x, y, have.top, left, ctx.middle);
+      dc = dc_value(above[x], beside, x, y, have.top, left, ctx.middle);
     }
+  }
   return out;
 }
 

@@ -1,6 +1,7 @@
 // What the intra coding paths share: the samples round a macroblock and the race between predictions.
 #pragma once
 
+#include <algorithm>
 #include <utility>
 
 #include "analysis/mb_context.h"
@@ -26,7 +27,10 @@ MbEdge<Pel> mb_edge(const MbEncoderContext<Pel>& ctx, int plane) {
   MbEdge<Pel> edge;
   edge.top = ctx.top_ptr[plane][line];
   edge.corner = ctx.corner[plane][line];
-  for (int y = 0; y < height; ++y) edge.left[y] = left[y << field];
+  if (field)
+    for (int y = 0; y < height; ++y) edge.left[y] = left[2 * y];
+  else
+    std::copy_n(left, 16, edge.left);  // all, however high: a fixed size is quicker
   return edge;
 }
 
