@@ -81,11 +81,25 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   return record_.qp = forced ? c.qp : qp;
 }
 
-// More pictures than the first pass had: the rest is coded in one pass. Its model starts anew, from the
-// scales that the plan has reached.
+// More pictures than the first pass had: the rest is coded in one pass. Its model starts anew, though from
+// the scales that the plan has reached: an estimate in their place would show as a jump.
 void ABR_RC::LeavePlan() {
   pass_ = 1;
+  plan_.reset();
   spent_bits_ = target_bits_ = 0;
+}
+
+i32 ABR_RC::GetStatsRecordCount() const {
+  return plan_ ? static_cast<i32>(plan_->entries.size()) : settings().StatPlannedRecords;
+}
+
+const RcPictureRecord* ABR_RC::GetStatsRecord(i32 number) const {
+  return plan_ ? plan_->FindRecord(number) : nullptr;
+}
+
+void ABR_RC::AddPlannedBits(double bits) {
+  complexity_sum_ += bits;
+  rate_factor_ = (target_bits_ + 1) / (complexity_sum_ + 1);
 }
 
 void ABR_RC::EstimateFirstScale() {

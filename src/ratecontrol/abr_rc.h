@@ -20,7 +20,14 @@ class ABR_RC final : public RateControl {
                      i32 previous_filler, bool may_lower, i64& pad_bits) override;
   void EndPicture(const EncFrameContext* context, i64 access_unit_bits, bool final) override;
 
+  void AddPlannedBits(double bits) override;
+
+  bool IsCbr() const override { return cbr_; }
   bool IsVbr() const override { return !cbr_; }
+  double GetPlannedBits() const override { return complexity_sum_; }
+  i32 GetPassNumber() const override { return pass_; }
+  i32 GetStatsRecordCount() const override;
+  const RcPictureRecord* GetStatsRecord(i32 number) const override;
   bool IsHrdEnabled() const override { return hrd_.IsEnabled(); }
   bool GetUnderflowFlag() const override { return underflow_; }
   const char* GetStatisticsError() const override { return statistics_error_; }

@@ -14,22 +14,21 @@ double ABR_RC::TwoPassScale() {
   const double balance = hrd_.IsEnabled() ? std::min(double(hrd_.GetCpbSize()), 1.5 * rate) : 3 * rate;
 
   const double deviation = spent_bits_ - p.bits_before;
-  double gain = 10;
+  // The pictures of half a second pay for a deviation: faster, and each model error shows as pulsing.
+  constexpr double kGain = 3;
+  double gain = kGain;
   if (t == kPictureI && deviation > 0) {
     // A key picture pays only its share: the pictures up to the next one pay the rest.
     size_t following = 0;
     while (following < 299 && plan_index_ + following + 1 < plan_->entries.size() &&
            plan_->entries[plan_index_ + following + 1].record.type != kPictureI)
       ++following;
-    gain = 10 / (following / 25.0 + 1);
+    gain = kGain / (following / 25.0 + 1);
   }
   const double full = hrd_.IsEnabled() ? hrd_.GetFullnessRatio() : 0.5;
   const double least = full < 0.1 ? 1.0 : full < 0.3 ? 1 - full : 0.3;
   const double most = full < 0.1 ? 3.0 : 3 - full;
-  double change = std::clamp(gain * deviation / balance + 1, least, most);
-  if (deviation < 0)
-    change = std::max(change, p.bits / (p.bits - deviation));  // takes what is left over, no more
-  double scale = p.scale * change;
+  double scale = p.scale * std::clamp(gain * deviation / balance + 1, least, most);
 
   if (t >= kPictureB) {
     scale = std::max(scale, last_scale_[kPictureP] * b_scale_ratio(t, record_.b_weight));

@@ -165,7 +165,8 @@ double HRD_State::AdjustTargetBits(double scale, double predicted_bits, int type
   if (!enabled_ || (type == 0 && !adjust_intra)) return scale;
   const double size = double(cpb_size_), fullness = double(fullness_), target = double(target_fullness_);
   double least = scale;
-  if (cbr_ && fullness > 0.75 * size) least /= std::min(fullness / (0.75 * size), 1.5);
+  // The second pass's plan uses a full buffer where it is worth most.
+  if (cbr_ && pass < 2 && fullness > 0.75 * size) least /= std::min(fullness / (0.75 * size), 1.5);
   double adjusted = least;
   const i64 limit = type < 4 ? max_picture_size_[type] : 0;
   if (limit > 0 && predicted_bits > 0.75 * limit) adjusted *= 1.5 * predicted_bits / limit;

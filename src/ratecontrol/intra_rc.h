@@ -15,7 +15,10 @@ class Intra_RC final : public RateControl {
                      i32 previous_filler, bool may_lower, i64& pad_bits) override;
   void EndPicture(const EncFrameContext* context, i64 access_unit_bits, bool final) override;
 
+  bool IsCbr() const override { return fixed_size_; }
   bool IsVbr() const override { return !fixed_size_; }
+  double GetDrift() const override { return drift_; }
+  void SetDrift(double drift) override { drift_ = drift; }
   i32 GetBudgetPadBytes() const override { return pad_bytes_; }
   void SetBudgetPadBytes(i64 bytes) override;
 

@@ -86,6 +86,11 @@ void RateControl::set_target_sizes(double bits_per_tick, i32 gop_length, double 
   for (int t = 0; t < 5; ++t) target_sizes_[t] = static_cast<i32>(std::min(sizes[t], 2147483647.0));
 }
 
+int RateControl::InitMbStats(RcMbStats& slice) const {
+  slice = {};
+  return record_.qp;
+}
+
 void RateControl::AddMbStats(const RcMbStats& slice) {
   stats_.residual_bits += slice.residual_bits;
   stats_.header_bits += slice.header_bits;

@@ -9,9 +9,26 @@
 namespace h264 {
 namespace {
 
-constexpr size_t kHorizon = 299;  // pictures that a picture's quality still reaches
+constexpr int kMostRounds = 150;
+constexpr i64 kMostVisits = 100'000'000;  // of pictures in one search: a film is planned in seconds
+constexpr size_t kHorizon = 299;          // pictures that a picture's quality still reaches
 
 double scale_of(int qp) { return kPFactor * std::exp2((qp - 12) / 6.0); }
+
+// Pictures over which the buffer is looked after.
+size_t PlanningWindow(const HRD_State& hrd) {
+  const double seconds = 1.5 * std::max(1.0, double(hrd.GetCpbSize()) / hrd.GetBitRate());
+  return std::max<size_t>(static_cast<size_t>(seconds * hrd.GetTickRate()), 1);
+}
+
+double ArrivingBits(const HRD_State& hrd, const RcPictureRecord& picture) {
+  return picture.duration / hrd.GetTickRate() * hrd.GetBitRate();
+}
+
+// Bits too many in the buffer before the next picture leaves it: at a constant rate they become filler.
+double Excess(const HRD_State& hrd, const RcPictureRecord& last) {
+  return double(hrd.GetFullness()) + ArrivingBits(hrd, last) - 0.98 * hrd.GetCpbSize();
+}
 
 // How the two allocations differ: in what decides the I pictures' scales, and in how far P pictures may
 // stray.
@@ -32,24 +49,32 @@ class Planner {
     tight_ = !steady_rate_ && coding.settings->rate_mode() == RateMode::Vbr &&
              double(hrd.GetBitRate()) < 1.1 * hrd.GetAverageBitRate();
     relative_.resize(pictures_.size());
-    rounds_ = std::clamp<i64>(kMostVisits / static_cast<i64>(pictures_.size()), 12, 150);
+    window_ = PlanningWindow(hrd);
+    double duration = 0;
+    for (const PlannedPicture& p : pictures_) duration += p.record.duration;
+    target_ = duration / hrd.GetTickRate() * double(hrd.GetAverageBitRate());
+    if (steady_rate_) {
+      // At the end the buffer shall hold what was asked for, the more would be filler; or what it held at the
+      // start, so that the stream doesn't take more than its rate.
+      const i64 end = hrd.GetTargetFullness() > 0 ? hrd.GetTargetFullness() : hrd.GetFullness();
+      target_ += double(hrd.GetFullness() - end);
+      bits_at_end_ = end - static_cast<i64>(ArrivingBits(hrd, pictures_.back().record));
+    }
+    target_ = std::max(target_, 1.0);
   }
 
   void Run() {
     WeighPictures();
     Search chosen = Allocate(kSteady);
-    if (!steady_rate_) {
+    if (!steady_rate_ && chosen.Miss() > 0.025) {
       const Search other = Allocate(kFree);
-      if (other.Miss() <= 0.025 || other.Miss() < chosen.Miss()) chosen = other;
+      if (other.Miss() < chosen.Miss()) chosen = other;
     }
     ChooseRelativeScales(*chosen.allocation);
-    SetScales(chosen.factor);
-    FitToBuffer();
+    FitToBuffer(chosen.factor);
   }
 
  private:
-  static constexpr i64 kMostVisits = 8'000'000;  // of pictures in one search: a film is planned in seconds
-
   struct Search {
     const Allocation* allocation = nullptr;
     double factor = 1, ratio = 0;  // of the planned bits to the target
@@ -147,12 +172,12 @@ class Planner {
     return most > 0 ? std::clamp(wanted[i], least, most) : wanted[i];
   }
 
-  // The mean of the first P pictures behind an I picture; 0 when there are none.
+  // The mean of the P pictures up to the next I picture; 0 when there are none.
   double ScaleOfFollowing(size_t i) const {
     double sum = 0;
     int count = 0;
     const size_t end = std::min(pictures_.size(), i + 1 + kHorizon);
-    for (size_t j = i + 1; j < end && count < 5 && pictures_[j].record.type != kPictureI; ++j)
+    for (size_t j = i + 1; j < end && pictures_[j].record.type != kPictureI; ++j)
       if (pictures_[j].record.type == kPictureP) sum += relative_[j], ++count;
     return count ? sum / count : 0;
   }
@@ -160,23 +185,20 @@ class Planner {
   // Looks for the factor with which the whole has the size that the average rate allows.
   Search Allocate(const Allocation& how) {
     ChooseRelativeScales(how);
-    double duration = 0, total = 0;
-    for (const PlannedPicture& p : pictures_) duration += p.record.duration;
+    double total = 0;
     for (size_t i = 0; i < pictures_.size(); ++i) total += pictures_[i].BitsAt(relative_[i]);
-    const double target =
-        std::max(duration / hrd_.GetTickRate() * std::max<i64>(hrd_.GetAverageBitRate(), 1), 1.0);
 
+    visits_ = 0;
     Search best{&how};
-    double factor = std::max(total / target, 0.001);
+    double factor = std::max(total / target_, 0.001);
     int since_best = 0;
-    for (int round = 1; round <= rounds_; ++round) {
-      double sum = SetScales(factor);
-      if (!steady_rate_) sum = FitToBuffer();  // a full or empty buffer would hide a factor that is off
-      const double ratio = sum / target;
+    for (int round = 1; round <= kMostRounds; ++round) {
+      const double ratio = FitToBuffer(factor) / target_;
       const Search now{&how, factor, ratio};
-      since_best = round == 1 || now.Miss() < best.Miss() ? 0 : since_best + 1;
-      if (since_best == 0) best = now;
-      if (now.Miss() < 0.01 || since_best > (tight_ ? 3 : 10)) break;
+      const bool better = round == 1 || now.Miss() < best.Miss() - 0.001;
+      since_best = better ? 0 : since_best + 1;
+      if (better) best = now;
+      if (now.Miss() < 0.01 || since_best > (tight_ ? 3 : 10) || visits_ > kMostVisits) break;
       if (ratio > 1)
         factor *= ratio < 1.015 ? 1.015 : hrd_.IsEnabled() ? std::min(ratio, 1.5) : ratio;
       else
@@ -185,52 +207,102 @@ class Planner {
     return best;
   }
 
-  // Both return the expected bits of all pictures.
-  double SetScales(double factor) {
-    double sum = 0;
-    for (size_t i = 0; i < pictures_.size(); ++i) {
-      SetScale(pictures_[i], relative_[i] * factor);
-      sum += pictures_[i].bits;
-    }
-    return sum;
+  void SetScales(size_t begin, size_t end) {
+    for (size_t i = begin; i < end; ++i) SetScale(pictures_[i], relative_[i] * factor_);
   }
 
-  double FitToBuffer() {
-    HRD_State hrd = hrd_;
-    double sum = 0, filler = 0, p_scale = 0;
+  // A place in the plan, with the buffer as it stands there.
+  struct Point {
+    HRD_State hrd;
+    size_t index = 0;
+    double bits = 0, filler = 0;  // spent before
     i32 last_i = 0;
-    for (size_t i = 0; i < pictures_.size(); ++i) {
-      PlannedPicture& p = pictures_[i];
-      const i32 type = p.record.type;
-      p.bits_before = sum + filler;
-      if (hrd.IsEnabled()) {
-        double scale = p.scale;
-        if (type < kPictureB)
-          scale = ScaleForBuffer(i, hrd);
-        else if (p_scale > 0)
-          scale = std::max(scale, p_scale * b_scale_ratio(type, p.record.b_weight));
-        SetScale(p, hrd.AdjustTargetBits(scale, p.BitsAt(scale), type, 2, p.record.number - last_i, false));
-        hrd.UpdateAfterPicture(static_cast<i64>(std::ceil(p.bits)), 0, p.record);
-        filler += double(hrd.GetFillerBits());
+    double p_scale = 0;
+  };
+
+  // Changes scales until the buffer neither runs dry nor, at a constant rate, over. Returns the expected bits
+  // of all pictures.
+  double FitToBuffer(double factor) {
+    factor_ = factor;
+    SetScales(0, pictures_.size());
+    const i64 most_visits = visits_ + 100 * static_cast<i64>(pictures_.size());
+    Point now{hrd_};
+    while (now.index < pictures_.size()) {
+      size_t end = std::min(pictures_.size(), now.index + 4 * window_), changed_end = now.index;
+      Stretch ahead = RunBuffer(now, end);
+      for (int steps = 20; ahead.change != 1 && steps > 0 && visits_ < most_visits; --steps) {
+        end = ahead.decisive + 1;
+        changed_end = std::max(changed_end, end);
+        if (!Rescale(now.index, end, ahead.change)) steps = 1;
+        ahead = RunBuffer(now, end);
       }
-      if (type == kPictureI) last_i = p.record.number;
-      if (type == kPictureP) p_scale = p.scale;
-      sum += p.bits;
+      now = ahead.end;
+      now.hrd.AddBits(-now.hrd.GetUnderflowBits());         // what can't get any smaller will be skipped
+      if (steady_rate_) SetScales(now.index, changed_end);  // those behind a surplus have to be judged anew
     }
-    return sum;
+    return now.bits;
   }
 
-  // Bits that the buffer won't let through must not count as spent: the other pictures couldn't have them.
-  double ScaleForBuffer(size_t i, const HRD_State& hrd) const {
-    constexpr int kMostSteps = 8;
-    const PlannedPicture& p = pictures_[i];
-    double scale = p.scale;
-    for (int step = 0; step < kMostSteps; ++step) {
-      const double pressure = plan_.BufferPressure(i, p.BitsAt(scale), p.record, hrd);
-      scale *= pressure;
-      if (pressure <= 1 || scale >= max_scale_) break;
+  // Pictures that share a buffer: what is saved before it was full is of no use behind it.
+  struct Stretch {
+    Point end;
+    size_t decisive = 0;  // up to this one all have to save, or to spend, alike
+    double change = 1;    // of their scales
+  };
+
+  Stretch RunBuffer(const Point& from, size_t end) {
+    Stretch s{from};
+    Point& at = s.end;
+    double worst = 0;  // share of the bits that is missing; below 0: that becomes filler
+    while (at.index < end) {
+      const size_t index = at.index++;
+      ++visits_;
+      PlannedPicture& p = pictures_[index];
+      Limit(p, at);
+      p.bits_before = at.bits + at.filler;
+      i64 keep = plan_.BitsToKeep(index, hrd_);
+      if (index + 1 == pictures_.size()) keep = std::max(keep, bits_at_end_);
+      at.hrd.UpdateAfterPicture(static_cast<i64>(std::ceil(p.bits)), keep, p.record);
+      at.bits += p.bits;
+      at.filler += double(at.hrd.GetFillerBits());
+
+      double lack = double(at.hrd.GetUnderflowBits());
+      if (steady_rate_ && lack == 0)
+        lack = std::min(-(Excess(at.hrd, p.record) + at.filler - from.filler), 0.0);
+      const double share = lack / std::max(at.bits - from.bits, 1.0);
+      if (share * worst < 0) break;  // the end of what these pictures can do for each other
+      if (std::fabs(share) > std::fabs(worst)) {
+        worst = share;
+        s.decisive = index;
+        s.change = (share > 0 ? 1.002 : 0.998) / std::max(1 - share, 0.5);
+      }
+      if (worst != 0 && index > s.decisive + window_) break;
+      if (!steady_rate_ && at.hrd.GetFullnessRatio() > 0.9) break;
     }
-    return scale;
+    return s;
+  }
+
+  // The picture's scale with regard to the others before it.
+  void Limit(PlannedPicture& p, Point& at) const {
+    const i32 type = p.record.type;
+    double scale = p.scale;
+    if (type >= kPictureB && at.p_scale > 0)
+      scale = std::max(scale, at.p_scale * b_scale_ratio(type, p.record.b_weight));
+    const i32 since_i = p.record.number - at.last_i;
+    SetScale(p, at.hrd.AdjustTargetBits(scale, p.BitsAt(scale), type, 2, since_i, false));
+    if (type == kPictureI) at.last_i = p.record.number;
+    if (type == kPictureP) at.p_scale = p.scale;
+  }
+
+  // False when all the pictures are at the limit already.
+  bool Rescale(size_t first, size_t end, double change) {
+    const double limit = change > 1 ? max_scale_ : min_scale_;
+    bool changed = false;
+    for (size_t i = first; i < end; ++i) {
+      changed |= pictures_[i].scale != limit;
+      SetScale(pictures_[i], pictures_[i].scale * change);
+    }
+    return changed;
   }
 
   void SetScale(PlannedPicture& p, double scale) const {
@@ -241,12 +313,16 @@ class Planner {
   RatePlan& plan_;
   HostVector<PlannedPicture>& pictures_;
   HostVector<double> relative_;  // scales, by picture
+  double factor_ = 1;            // of all of them
   const HRD_State& hrd_;
   i32 frame_mbs_ = 1;
   double min_scale_ = 0, max_scale_ = 0;
   bool steady_rate_ = false;
-  bool tight_ = false;  // the largest rate is hardly above the average
-  i64 rounds_ = 0;
+  bool tight_ = false;   // the largest rate is hardly above the average
+  double target_ = 1;    // bits
+  i64 bits_at_end_ = 0;  // in the buffer
+  size_t window_ = 1;    // pictures
+  i64 visits_ = 0;       // of pictures by the buffer model
 };
 
 }  // namespace
@@ -263,29 +339,34 @@ double PlannedPicture::BitsAt(double at_scale) const {
   return residual * std::pow(first_scale / s, 1.1) + header * std::sqrt(ratio) + other;
 }
 
+i64 RatePlan::BitsToKeep(size_t index, const HRD_State& hrd) const {
+  const size_t left = entries.size() - index;
+  const i64 target = left <= 100 ? hrd.GetTargetFullness() / static_cast<i64>(left) : 0;
+  return std::max(target, hrd.GetCpbSize() / 20);  // for what the plan gets wrong
+}
+
 double RatePlan::BufferPressure(size_t index, double bits, const RcPictureRecord& record,
                                 const HRD_State& hrd) const {
   if (!hrd.IsEnabled()) return 1;
-  const double size = double(hrd.GetCpbSize());
-  const double seconds = 1.5 * std::max(1.0, size / hrd.GetBitRate());
-  const size_t window = std::max<size_t>(static_cast<size_t>(seconds * hrd.GetTickRate()), 1);
-  const size_t end = std::min(entries.size(), index + window);
+  const size_t end = std::min(entries.size(), index + PlanningWindow(hrd));
   HRD_State state = hrd;
   double planned = 0;
   for (size_t i = index; i < end; ++i) {
-    const size_t left = entries.size() - i;
-    const i64 target = left <= 100 ? hrd.GetTargetFullness() / static_cast<i64>(left) : 0;
-    const i64 margin = std::max(target, hrd.GetCpbSize() / 20);  // for what the plan gets wrong
     if (i > index) bits = entries[i].bits;
     planned += bits;
-    state.UpdateAfterPicture(static_cast<i64>(std::ceil(bits)), margin,
+    state.UpdateAfterPicture(static_cast<i64>(std::ceil(bits)), BitsToKeep(i, hrd),
                              i > index ? entries[i].record : record);
     if (state.GetUnderflowBits() > 0)
       return 1 + std::min(1.1 * state.GetUnderflowBits() / std::max(planned, 1.0), 1.0);
-    const double excess = state.GetFullness() - 0.95 * size;
+    const double excess = Excess(state, entries[i].record);
     if (hrd.IsCbr() && excess > 0) return 1 / (1 + std::min(excess / std::max(planned, 1.0), 0.12));
   }
   return 1;
+}
+
+const RcPictureRecord* RatePlan::FindRecord(i32 number) const {
+  if (number < 0 || number >= static_cast<i32>(by_number.size()) || by_number[number] < 0) return nullptr;
+  return &entries[by_number[number]].record;
 }
 
 std::shared_ptr<const RatePlan> make_rate_plan(const CodingContext& coding, const HRD_State& hrd,
@@ -294,10 +375,14 @@ std::shared_ptr<const RatePlan> make_rate_plan(const CodingContext& coding, cons
   reason = load_statistics(*coding.settings, *coding.links, records);
   if (reason) return nullptr;
   const auto plan = std::allocate_shared<RatePlan>(StlAllocatorT<RatePlan>(coding.alloc), coding.alloc);
-  plan->entries.resize(records.size());
-  for (size_t i = 0; i < records.size(); ++i) {
-    plan->entries[i].record = records[i];
-    plan->entries[i].first_scale = scale_of(records[i].qp);
+  const i32 count = static_cast<i32>(records.size());
+  plan->entries.resize(count);
+  plan->by_number.resize(count, -1);
+  for (i32 i = 0; i < count; ++i) {
+    const RcPictureRecord& r = records[i];
+    plan->entries[i].record = r;
+    plan->entries[i].first_scale = scale_of(r.qp);
+    if (r.number >= 0 && r.number < count) plan->by_number[r.number] = i;
   }
   Planner(*plan, coding, hrd).Run();
   return plan;

@@ -23,14 +23,21 @@ struct PlannedPicture {
 };
 
 struct RatePlan {
-  explicit RatePlan(CExtAllacator allocator) : entries(allocator) {}
+  explicit RatePlan(CExtAllacator allocator) : entries(allocator), by_number(allocator) {}
+
+  // By display order, counted from the first record in use; null when there is none.
+  const RcPictureRecord* FindRecord(i32 number) const;
 
   // Runs a copy of the buffer through the next planned pictures, the first one with `bits`. Above 1: by how
   // much it shall shrink so that none comes too late; below 1: by how much it may grow before filler is
   // needed.
   double BufferPressure(size_t index, double bits, const RcPictureRecord& record, const HRD_State& hrd) const;
 
+  // Bits that shall stay in the buffer behind a picture.
+  i64 BitsToKeep(size_t index, const HRD_State& hrd) const;
+
   HostVector<PlannedPicture> entries;  // in coding order
+  HostVector<i32> by_number;           // index of the entry with that picture number, or -1
 };
 
 // Reads the statistics and plans. Null, with the reason, when they can't be used.

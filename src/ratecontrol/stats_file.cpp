@@ -16,9 +16,9 @@ struct Closer {
 using File = std::unique_ptr<std::FILE, Closer>;
 
 bool is_plausible(const RcPictureRecord& r) {
-  return r.type >= 0 && r.type <= 3 && r.qp >= 0 && r.qp <= kNotCoded && r.duration >= 0 && r.gop_time >= 0 &&
-         r.next_gop_time >= r.gop_time && r.residual_bits >= 0 && r.header_bits >= 0 && r.other_bits >= 0 &&
-         r.intra_mbs >= 0 && r.coded_mbs >= 0 && r.uncoded_mbs >= 0;
+  return r.type >= 0 && r.type <= 3 && r.qp >= 0 && r.qp <= kNotCoded && r.number >= 0 && r.duration >= 0 &&
+         r.gop_time >= 0 && r.next_gop_time >= r.gop_time && r.residual_bits >= 0 && r.header_bits >= 0 &&
+         r.other_bits >= 0 && r.intra_mbs >= 0 && r.coded_mbs >= 0 && r.uncoded_mbs >= 0;
 }
 
 bool has_valid_size(size_t bytes) {
@@ -89,9 +89,12 @@ const char* load_statistics(const EncSettings& s, const SettingsLinks& links,
   const size_t wanted = s.StatRecordCount > 0 ? s.StatRecordCount : count;
   records.resize(std::min(wanted, count - first));
   std::memcpy(records.data(), bytes + kHeader + first * kRecord, records.size() * kRecord);
-  if (std::all_of(records.begin(), records.end(), is_plausible)) return nullptr;
-  records.clear();
-  return "the statistics hold impossible values";
+  if (!std::all_of(records.begin(), records.end(), is_plausible)) {
+    records.clear();
+    return "the statistics hold impossible values";
+  }
+  for (RcPictureRecord& r : records) r.number -= static_cast<i32>(first);
+  return nullptr;
 }
 
 void remove_statistics_file(const char* name) {

@@ -38,7 +38,8 @@ class StatisticsWriter {
   i32 last_number_ = -1;
 };
 
-// Reads what the settings name: the host's block, else the file; all records, or the range asked for.
+// Reads what the settings name: the host's block, else the file; all records, or the range asked for, whose
+// picture numbers then count from its start.
 // Returns null, or why there are none: damaged statistics aren't used in part.
 const char* load_statistics(const EncSettings& settings, const SettingsLinks& links,
                             HostVector<RcPictureRecord>& records);

@@ -54,9 +54,7 @@ TEST_P(AverageRate, IsMetInOnePassAndCloserInTwo) {
     };
     const ModelResult r = run_model(c, frames);
     const double error = 100 * (r.bit_rate / p.rate - 1);
-    // At a constant rate what the buffer held at the start may go out too: nearly a second of the 30.
-    const double allowed = pass == 1 ? 2.5 : p.mode == RateMode::Cbr ? 3 : 1.1;
-    EXPECT_NEAR(error, 0, allowed) << "percent in pass " << pass;
+    EXPECT_NEAR(error, 0, pass == 1 ? 2.5 : 1.1) << "percent in pass " << pass;
     EXPECT_LT(r.codings, 1.1);
     EXPECT_EQ(p.hrd ? r.buffer_faults() : "", "");
     if (pass == 1) one_pass_qp = mean_qp(r);

@@ -35,14 +35,17 @@ class Statistics : public testing::Test {
     HostVector<RcPictureRecord> records;
     const char* reason = load_statistics(settings_, links_, records);
     EXPECT_EQ(reason == nullptr, !records.empty());
-    first_ = records.empty() ? -1 : records[0].number;
+    if (!records.empty()) {
+      first_qp_ = records[0].qp;
+      EXPECT_EQ(records[0].number, 0);
+    }
     return records.size();
   }
 
   EncSettings settings_{};
   SettingsLinks links_;
   std::string name_;
-  i32 first_ = 0;
+  i32 first_qp_ = 0;
 };
 
 TEST_F(Statistics, RefuseWhatIsDamaged) {
@@ -79,7 +82,7 @@ TEST_F(Statistics, LoadTheRangeAskedForFromFileOrMemory) {
   for (const bool memory : {false, true}) {
     settings_.StatFirstRecord = 2, settings_.StatRecordCount = 10;
     EXPECT_EQ(Load(), 3u);
-    EXPECT_EQ(first_, 2);
+    EXPECT_EQ(first_qp_, 22);
     settings_.StatRecordCount = 1;
     EXPECT_EQ(Load(), 1u);
     settings_.StatFirstRecord = 5;
