@@ -65,6 +65,7 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
   plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
   if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) LeavePlan();
+  if (pass_ >= 2 && c.type == kPictureP) smoothed_complexity_ = complexity_;  // for LeavePlan
   if (needs_estimate_) EstimateFirstScale();
   needs_estimate_ = false;
 
@@ -81,12 +82,16 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   return record_.qp = forced ? c.qp : qp;
 }
 
-// More pictures than the first pass had: the rest is coded in one pass. Its model starts anew, though from
-// the scales that the plan has reached: an estimate in their place would show as a jump.
+// More pictures than the first pass had: the rest is coded in one pass. Its model starts anew, as if the
+// scales that the plan has reached had met the rate for a while: an estimate in their place would show as a
+// jump.
 void ABR_RC::LeavePlan() {
+  constexpr double kSeconds = 3;
   pass_ = 1;
   plan_.reset();
-  spent_bits_ = target_bits_ = 0;
+  spent_bits_ = target_bits_ = kSeconds * hrd_.GetTickRate() * bits_per_tick_;
+  complexity_sum_ = 0;
+  AddPlannedBits(target_bits_ * last_scale_[kPictureP] / std::pow(std::max(smoothed_complexity_, 10.0), 0.6));
 }
 
 i32 ABR_RC::GetStatsRecordCount() const {

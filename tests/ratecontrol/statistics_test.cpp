@@ -134,21 +134,23 @@ TEST_F(Statistics, RecordOneSession) {
 // More pictures than the first pass had: the rest is coded as in one pass, without a jump.
 TEST_F(Statistics, EndBeforeTheStream) {
   const std::vector<ModelFrame> frames = make_frames(300, 25, 2);
-  ModelCase c;
-  int pass = 1;
-  c.tune = [&](EncSettings& s) {
-    s.RCMode = static_cast<i32>(RateMode::Vbr);
-    s.AvgBitrate = s.CpbSize = s.HssRate = 4000000;
-    s.Pass = pass;
-    s.UpdateStatFile = pass == 1;
-    std::strcpy(s.StatFile, name_.c_str());
-  };
-  run_model(c, {frames.begin(), frames.begin() + 150});
-  pass = 2;
-  const ModelResult r = run_model(c, frames);
-  EXPECT_NEAR(r.bit_rate, 4000000, 200000);
-  EXPECT_EQ(r.buffer_faults(), "");
-  for (size_t i = 100; i < 200; ++i) EXPECT_NEAR(r.pictures[i].qp, r.pictures[i - 25].qp, 6) << i;
+  for (const RateMode mode : {RateMode::Vbr, RateMode::Cbr}) {
+    ModelCase c;
+    int pass = 1;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(mode);
+      s.AvgBitrate = s.CpbSize = s.HssRate = 4000000;
+      s.Pass = pass;
+      s.UpdateStatFile = pass == 1;
+      std::strcpy(s.StatFile, name_.c_str());
+    };
+    run_model(c, {frames.begin(), frames.begin() + 150});
+    pass = 2;
+    const ModelResult r = run_model(c, frames);
+    EXPECT_NEAR(r.bit_rate, 4000000, 200000);
+    EXPECT_EQ(r.buffer_faults(), "");
+    for (size_t i = 100; i < 200; ++i) EXPECT_NEAR(r.pictures[i].qp, r.pictures[i - 25].qp, 6) << i;
+  }
 }
 
 }  // namespace
