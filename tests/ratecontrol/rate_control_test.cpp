@@ -285,5 +285,22 @@ TEST(TargetQuality, FollowsComplexityWithinLimits) {
   EXPECT_LE(run(4000, 30, 28), 28);
 }
 
+TEST(TargetQuality, CodesBPicturesCoarserTheHigherTheirQuantiser) {
+  const auto b_qp = [](int quant_b) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::TargetQuality);
+      s.QuantI = s.QuantP = 26, s.QuantB = quant_b;
+      s.HrdMaintain = 0;
+      s.BFramesCount = 2;
+    };
+    double sum = 0, count = 0;
+    for (const ModelPicture& p : run_model(c, make_frames(200, 25, 2)).pictures)
+      if (p.type == kPictureB) sum += p.qp, ++count;
+    return sum / count;
+  };
+  EXPECT_NEAR(b_qp(32) - b_qp(26), 6, 0.5);
+}
+
 }  // namespace
 }  // namespace h264
