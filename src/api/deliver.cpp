@@ -61,7 +61,7 @@ void EncodingSession::DeliverOldest() {
     }
     Store(f);
   }
-  writing_->EndPicture(&c, f.slot->output.bits_written() + f.pad_bits, true);
+  writing_->EndPicture(&c, f.unit_bits(), true);
   WriteFiller(f);
   if (!f.precoded && f.estimated_slice_bits > 0) {
     double& ratio = size_ratio_[c.type];
@@ -79,6 +79,12 @@ bool EncodingSession::WriteAccessUnit(Flight& f) {
   BitWriter& out = f.slot->output;
   f.slot->slice_group->Join();
   out.reset();
+  if (c.frame->picture.end_before && c.opens_frame()) {
+    // Too late for the access unit that it belongs to.
+    write_end_of_seq_nal(f.slot->headers, out, c.settings.AnnexB, false);
+    f.foreign_bits = out.bits_written();
+    if (c.write_count == 0) writing_->AddSpentBits(f.foreign_bits);
+  }
   f.written_level = writing_->GetCpbFullnessBits();
   if (c.write_count == 0 && (c.flags & kPicGopStart)) {
     c.initial_removal_delay = writing_->GetInitialCpbRemovalDelay(c);
@@ -86,12 +92,10 @@ bool EncodingSession::WriteAccessUnit(Flight& f) {
   }
   c.sps_written = c.pps_written = 0;
   c.sei_mask = 0;
-  if (c.frame->picture.end_before && c.opens_frame())
-    write_end_of_seq_nal(f.slot->headers, out, c.settings.AnnexB, false);
   composer_.WriteAuHeaders(*f.slot);
   if (c.write_count++ == 0) writing_->BeginPicture(c, false);
   WriteSlices(f);
-  if (!DecideRecode(f, *writing_, out.bits_written() + f.pad_bits)) return true;
+  if (!DecideRecode(f, *writing_, f.unit_bits())) return true;
   CodeAgain(f);
   return false;
 }

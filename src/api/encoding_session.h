@@ -29,12 +29,15 @@ struct Flight {
   bool accepted = false;  // rate control agrees with the coded size; being written and filtered
   bool stored = false;    // a reference for the next pictures
   bool may_lower_qp = true;
-  i64 pad_bits = 0;  // to be added behind the slices
+  i64 pad_bits = 0;      // to be added behind the slices
+  i64 foreign_bits = 0;  // in the output, but of the access unit before
   i32 previous_filler = 0;
   i64 estimated_slice_bits = 0;  // of the last encode
   i32 planned_qp = 0;
   i32 planned_level = 0, written_level = 0;  // buffer fullness of the two controllers, in bits
   i32 attempts = 0;
+
+  i64 unit_bits() const { return slot->output.bits_written() - foreign_bits + pad_bits; }
 };
 
 class EncodingSession {

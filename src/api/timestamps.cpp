@@ -41,15 +41,16 @@ TimePair compute_timestamps(const EncSettings& s, i32 dts_count, i32 pts_count, 
 }
 
 i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr) {
-  const bool turned_back = time.pts <= (idr ? shown_[0] : dts_);  // the host's clock began anew
-  if (turned_back) *this = {};
+  // Everything before an IDR picture is shown before it, and so is what an abort has dropped.
+  const bool closed = idr && !s.LeadingBFrames;
+  const bool begins = shown_[0] == INT64_MIN || time.pts <= (closed ? shown_[0] : dts_);  // or is set back
+  if (begins) *this = {};
   const auto earlier = [&](i64 other) { return other < time.pts; };
   if (const auto place = std::find_if(shown_.begin(), shown_.end(), earlier); place != shown_.end()) {
     std::copy_backward(place, shown_.end() - 1, shown_.end());
     *place = time.pts;
   }
-  // Everything before an IDR picture is shown before it, and so is what an abort has dropped.
-  for (i32 i = 1; (idr || turned_back) && i <= kDeepest; ++i)
+  for (i32 i = 1; (closed || begins) && i <= kDeepest; ++i)
     shown_[i] = std::max(shown_[i], time.pts - i * frame_time(s));
   const i64 latest = shown_[std::min(reordering_depth(s), kDeepest)];  // nothing to come is shown before it
   return dts_ = std::min(std::max(time.dts, dts_ + 1), latest);

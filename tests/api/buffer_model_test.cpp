@@ -42,6 +42,9 @@ TEST_P(BufferModel, Holds) {
   for (const int frames : {40, 17, 33, 60}) {
     host.put_frames(frames);
     host.skipped += 1000;
+    if (std::string(c.name) == "Flushed") {
+      EXPECT_EQ(host.flush(), 0);  // the end of the sequence comes after its last picture has left
+    }
     if (frames != 33 || c.later.empty()) continue;
     fields.insert(fields.end(), c.later.begin(), c.later.end());
     const OutVideoSettings later = test_host::make_settings(kHigh, clip, fields);
@@ -75,6 +78,7 @@ INSTANTIATE_TEST_SUITE_P(
             BufferCase{"Plain", kNoBPictures, {}}, BufferCase{"Pyramid", kPyramid, {}},
             BufferCase{"Fields", {{"interlace_mode", 1}, {"reordering_delay", 3}}, {}},
             BufferCase{"Preview", {{"hrd_preview", 1}, {"buffering", 1}}, {}},
+            BufferCase{"Flushed", {{"write_seq_end_code", 2}}, {}},
             BufferCase{"SpareRate", {{"min_quant", 30}}, {}},
             BufferCase{"LowerRate", {}, {{"bit_rate", 128000}, {"max_bit_rate", 128000}}},
             BufferCase{"HigherRate",
