@@ -185,7 +185,10 @@ void EncodingSession::AdoptSettings(EncFrameContext& c) {
     TakeOverChange();
   }
   // A new clock counts the time since the last buffering period anew.
-  if (c.is_idr()) c.cpb_removal_delay = rescale(c.cpb_removal_delay, std::exchange(clock_change_, 1));
+  if (const double change = c.is_idr() ? std::exchange(clock_change_, 1) : 1; change != 1) {
+    const int step = settings_.coding().sps->vui.frame_tick_flag ? 2 : 1;  // as the stream tells it
+    c.cpb_removal_delay = step * rescale(c.cpb_removal_delay, change / step);
+  }
   settings_.TakeCodingTools(frame, c.settings);
   if (c.is_idr() && repeat_parameter_sets_.exchange(false)) c.repeat_parameter_sets = 1;
 }
