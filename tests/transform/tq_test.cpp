@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <random>
 #include <string>
@@ -305,6 +306,42 @@ TEST_P(TqTiers, ReconstructAsADecoderDoes) {
   depth == 8 ? check_all<u8>() : check_all<u16>();
 }
 
+// A decoder undoes whatever stands in the levels, and tiers can agree on a wrong transform. Only this proves
+// that the levels are the source's: with flat lists no coefficient is further off than a step of the
+// quantiser, and so is the whole block on average.
+template <class Pel>
+void check_likeness(int depth) {
+  constexpr double kSteps[6] = {0.625, 0.6875, 0.8125, 0.875, 1, 1.125};
+  std::mt19937 rng(3);
+  Quant q(flat_scaling(), 0);
+  for (int qp = 0; qp < 52; ++qp) {
+    q.set({depth, qp, true, qp % 4 == 1, qp % 2 != 0});
+    for (int pattern = 0; pattern < kPatterns; ++pattern) {
+      const Block<Pel> in = make_block<Pel>(rng, pattern, depth);
+      for (int kind = 0; kind < kKinds; ++kind) {
+        const Shape& shape = kShapes[kind];
+        const Coded<Pel> c =
+            code(kernel_table_tq<Pel>(SimdTier::Portable, depth), static_cast<Kind>(kind), in, q);
+        const int plane_qp =
+            (kind >= kChroma420 ? ChromaQpTable[std::min(qp + 2, 51)] : qp) + 6 * (depth - 8);
+        const double step = std::ldexp(kSteps[plane_qp % 6], plane_qp / 6);
+        double error = 0;
+        const int samples = shape.width * shape.height;
+        for (int i = 0; i < samples; ++i) {
+          const double d = c.picture()[i / shape.width * shape.recon_stride + i % shape.width] - in.src[i];
+          error += d * d / samples;
+        }
+        ASSERT_LE(error, step * step + 1) << shape.name << " QP " << qp << " pattern " << pattern;
+      }
+    }
+  }
+}
+
+TEST(TqLikeness, ErrorStaysWithinAStep) {
+  check_likeness<u8>(8);
+  check_likeness<u16>(10);
+}
+
 // Coarse lists turn DC coefficients of like magnitude into levels that add up to more than a stream may hold.
 // Here each 4x4 block is flat, and the signs spread its DC coefficient over all of the plane's.
 template <class Pel>
@@ -349,9 +386,9 @@ struct Bump {
   int x, y, width, height, by;
 };
 
-Coded<u8> code_bumps(Kind kind, const std::vector<Bump>& bumps, bool cabac) {
+Coded<u8> code_bumps(Kind kind, const std::vector<Bump>& bumps, bool cabac, int qp = 26) {
   static Quant q(flat_scaling(), 0);
-  q.set({8, 26, cabac, false, false});
+  q.set({8, qp, cabac, false, false});
   const int stride = kShapes[kind].width;
   Block<u8> in;
   std::fill_n(in.src, 256, u8{100});
@@ -362,6 +399,23 @@ Coded<u8> code_bumps(Kind kind, const std::vector<Bump>& bumps, bool cabac) {
     }
   }
   return code(kernel_table_tq<u8>(SimdTier::Portable, 8), kind, in, q);
+}
+
+// A third of a step is added in intra blocks and a sixth in inter blocks, to DC coefficients that are coded
+// apart too: so much of a flat difference survives at QP 40.
+TEST(TqRounding, DecidesWhichDifferencesSurvive) {
+  const struct {
+    Kind kind;
+    int least;
+  } cases[] = {{kIntra4x4, 11},  {kInter4x4, 14}, {kIntra8x8, 6},  {kInter8x8, 7},
+               {kIntra16x16, 3}, {kChroma420, 4}, {kChroma422, 3}, {kChroma444, 2}};
+  for (const auto& [kind, least] : cases) {
+    const Shape& s = kShapes[kind];
+    for (int by : {least - 1, least}) {
+      const Coded<u8> c = code_bumps(kind, {{0, 0, s.width, s.height, by}}, true, 40);
+      EXPECT_EQ(c.result || c.dc_coded, by == least) << s.name << " difference " << by;
+    }
+  }
 }
 
 TEST(TqFlags, NameTheCodedBlocks) {
