@@ -28,7 +28,7 @@ MvWindow motion_window(const MbContext& ctx) {
   const PlaneGeometry& luma = *ctx.geom_luma;
   const int field = ctx.field_mb;
   const int beyond_x = ctx.settings->OutOfPicMVs ? luma.padding / 2 : 0;
-  const int beyond_y = ctx.mbaff ? 0 : (beyond_x >> field) / 2;
+  const int beyond_y = ctx.mbaff ? 0 : beyond_x / 2;
   const int range_x = ctx.settings->SearchPattern, range_y = range_x >> field;
   const int right = luma.aligned_width - 16 - ctx.mb_x;
   const int bottom = (luma.aligned_height >> field) - 16 - ctx.mb_y_field;
