@@ -132,7 +132,7 @@ void CDPBQueue::SetupReferences(DpbPicture& picture, EncFrameContext& c) {
   c.picture = &picture;
   set_dpb_picture_ids(picture, c.type, c.poc, c.frame_num, c.idr_number);
   build_reference_lists(c, references_, coding_->mbaff());
-  build_marking_commands(c, references_);
+  build_marking_commands(c, references_, *coding_->sps);
   estimate_weights(c, *coding_);
 }
 

@@ -1,6 +1,9 @@
 #include "pipeline/ref_lists.h"
 
 #include <algorithm>
+#include <climits>
+
+#include "settings/display_wait.h"
 
 namespace h264 {
 namespace {
@@ -218,6 +221,25 @@ void add_field_lists(RefPicLists& refs, int x) {
   }
 }
 
+// How many references may stay, this picture among them, so that B frames behind it find a frame buffer in
+// which to wait for their display.
+int references_kept(const EncFrameContext& c, const SpsValues& sps) {
+  const int most = sps.max_num_ref_frames, buffers = sps.vui.max_dec_frame_buffering;
+  if (c.lookahead.empty() || c.lookahead[0].type != kPictureB) return most;
+  const DisplayWait wait = display_wait(c.settings, buffers - most);
+  return std::min(most, std::max(buffers - wait.buffers, wait.frames + 1));
+}
+
+// Reference B pictures with an anchor between them and the current picture first, then by age.
+void sort_by_use(PictureList& list, int current_poc) {
+  int anchor = INT_MIN;
+  for (const DpbPicture* p : list)
+    if (!is_reference_b(p) && p->poc < current_poc) anchor = std::max(anchor, p->poc);
+  const auto outdated = [anchor](const DpbPicture* p) { return is_reference_b(p) && p->poc < anchor; };
+  const auto rest = std::stable_partition(list.begin(), list.end(), outdated);
+  std::stable_sort(rest, list.end(), poc_ascending);
+}
+
 }  // namespace
 
 void build_reference_lists(EncFrameContext& c, std::span<DpbPicture* const> references, bool mbaff) {
@@ -248,20 +270,25 @@ void build_reference_lists(EncFrameContext& c, std::span<DpbPicture* const> refe
   refs.l1_swapped = s.swapped;
 }
 
-void build_marking_commands(EncFrameContext& c, std::span<DpbPicture* const> references) {
+void build_marking_commands(EncFrameContext& c, std::span<DpbPicture* const> references,
+                            const SpsValues& sps) {
   MarkingCommand* next = c.marking;
-  const bool unmarks = c.settings.ConstrainedME == 2 && slice_type_of(c.type) != kSliceB && !c.is_idr() &&
-                       c.opens_frame() && c.is_reference();
-  for (DpbPicture* frame : references) {
-    if (!unmarks) break;
-    const DpbPicture* p = c.is_field() ? (c.is_bottom() ? frame->bottom : frame->top) : frame;
-    if (p->type != kPictureRefB || p->idr_number != c.idr_number || !(p->flags & kPicShortTerm)) continue;
-    const int distance = c.frame_num - p->frame_num;
-    if (c.is_field()) {
-      *next++ = {1, 2 * distance};  // the field of the other parity, then that of the same
-      *next++ = {1, 2 * distance - 1};
-    } else {
-      *next++ = {1, distance - 1};
+  if (c.is_reference() && c.opens_frame() && !c.is_idr()) {
+    const ListSetup setup{.c = c, .references = references};
+    PictureList marked = setup.candidates(c.flags & (kPicFrame | kPicTop | kPicBottom));
+    const int kept = references_kept(c, sps);
+    int too_many = kept < sps.max_num_ref_frames ? marked.count + 1 - kept : 0;
+    const bool anchors_only = c.settings.ConstrainedME == 2 && slice_type_of(c.type) != kSliceB;
+    sort_by_use(marked, c.poc);
+    for (const DpbPicture* p : marked) {
+      if (too_many-- <= 0 && !(anchors_only && is_reference_b(p))) continue;
+      const int distance = c.frame_num - p->frame_num;
+      if (c.is_field()) {
+        *next++ = {1, 2 * distance};  // the field of the other parity, then that of the same
+        *next++ = {1, 2 * distance - 1};
+      } else {
+        *next++ = {1, distance - 1};
+      }
     }
   }
   c.adaptive_ref_pic_marking_mode_flag = next != c.marking;

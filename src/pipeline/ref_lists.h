@@ -1,4 +1,4 @@
-// Reference picture lists of a picture, and the commands that unmark reference B pictures.
+// Reference picture lists of a picture, and the commands that unmark references.
 #pragma once
 
 #include <span>
@@ -12,8 +12,9 @@ namespace h264 {
 // ones with the commands that the slice headers carry when refs.modification asks for them.
 void build_reference_lists(EncFrameContext& context, std::span<DpbPicture* const> references, bool mbaff);
 
-// Fills context.marking: an I or P picture takes the reference B pictures out of the buffer when the settings
-// want references constrained so.
-void build_marking_commands(EncFrameContext& context, std::span<DpbPicture* const> references);
+// Fills context.marking. An I or P picture takes the reference B pictures out of the buffer when the settings
+// want references constrained so; and references make room where the B frames that follow need it.
+void build_marking_commands(EncFrameContext& context, std::span<DpbPicture* const> references,
+                            const SpsValues& sps);
 
 }  // namespace h264

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <numeric>
 
+#include "settings/display_wait.h"
 #include "settings/levels.h"
 #include "settings/performance.h"
 #include "settings/video_types.h"
@@ -198,7 +199,15 @@ void derive_hrd(const EncSettings& s, VuiValues& vui) {
   }
 }
 
-void derive_restriction(const EncSettings& s, i32 max_num_ref_frames, VuiValues& vui) {
+// References and frames that wait for their display share the frame buffers, as many as the level has.
+void derive_frame_buffers(const EncSettings& s, const PlaneGeometry& mb_map, SpsValues& sps) {
+  const i32 refs = sps.max_num_ref_frames = std::clamp(s.NumRefFrames, 0, 16);
+  const i32 room = kLevelLimits[sps.level_row].max_dpb_mbs / std::max(mb_map.plane_size, 1);
+  const i32 most = std::max(refs, std::min(room, 16));
+  sps.vui.max_dec_frame_buffering = std::min(refs + display_wait(s, most - refs).buffers, most);
+}
+
+void derive_restriction(const EncSettings& s, VuiValues& vui) {
   const bool rate_controlled = s.rate_mode() != RateMode::ConstantQp;
   vui.motion_vectors_over_pic_boundaries_flag = s.OutOfPicMVs != 0;
   vui.max_bytes_per_pic_denom = rate_controlled ? 2 : 0;
@@ -212,8 +221,7 @@ void derive_restriction(const EncSettings& s, i32 max_num_ref_frames, VuiValues&
     reorder = s.BFramesCount / 2 + 1;
   else if (s.BFramesReference)
     reorder = s.BFramesCount;
-  vui.max_num_reorder_frames = std::min(reorder, max_num_ref_frames);
-  vui.max_dec_frame_buffering = max_num_ref_frames;
+  vui.max_num_reorder_frames = std::min(reorder, vui.max_dec_frame_buffering);
 }
 
 void derive_vui(const EncSettings& s, const PictureFormat& format, i32 coded_width, SpsValues& sps) {
@@ -235,7 +243,7 @@ void derive_vui(const EncSettings& s, const PictureFormat& format, i32 coded_wid
   vui.chroma_sample_loc_type_top_field = vui.chroma_sample_loc_type_bottom_field = -1;
   derive_timing(s, vui);
   derive_hrd(s, vui);
-  derive_restriction(s, sps.max_num_ref_frames, vui);
+  derive_restriction(s, vui);
 }
 
 void derive_sps(const EncSettings& s, const PictureFormat& format, StreamParams& params) {
@@ -252,7 +260,7 @@ void derive_sps(const EncSettings& s, const PictureFormat& format, StreamParams&
   sps.log2_max_frame_num_minus4 = s.Log2MaxFrameNum - 4;
   sps.pic_order_cnt_type = s.PocType;
   sps.log2_max_pic_order_cnt_lsb_minus4 = s.Log2MaxPOC - 4;
-  sps.max_num_ref_frames = std::clamp(s.NumRefFrames, 0, 16);
+  derive_frame_buffers(s, params.mb_map, sps);
   sps.gaps_in_frame_num_value_allowed_flag = s.AllowedGapsInFrameNum;
 
   sps.frame_mbs_only_flag = s.InterlaceMode == 0;

@@ -90,8 +90,14 @@ TEST(ReferenceLists, ADecoderReachesTheSameLists) {
     s.MaxL1ActiveMinus1 = below(5) - 1;
     s.WpAllReferences = below(2);
     s.Log2MaxFrameNum = s.Log2MaxPOC = 8;
-    session.coding.derive();
-    ASSERT_EQ(session.dpb.Init(session.coding.context, 1), 0);
+    const bool spare_buffers = below(2);
+    const auto begin = [&] {
+      session.coding.derive();
+      SpsValues& sps = session.coding.params.sps;
+      if (!spare_buffers) sps.vui.max_dec_frame_buffering = sps.max_num_ref_frames;
+      ASSERT_EQ(session.dpb.Init(session.coding.context, 1), 0);
+    };
+    begin();
 
     std::vector<CodedFrame> frames;
     for (int group = 0, last = 0; group < 40; ++group) {
@@ -113,9 +119,10 @@ TEST(ReferenceLists, ADecoderReachesTheSameLists) {
     for (size_t i = 0; i < frames.size(); ++i) {
       if (frames[i].idr && i > 0 && below(2)) {  // the settings have changed
         s.NumRefFrames = 1 + below(16);
-        session.coding.derive();
-        ASSERT_EQ(session.dpb.Init(session.coding.context, 1), 0);
+        begin();
       }
+      session.context.lookahead.clear();
+      if (i + 1 < frames.size()) session.context.lookahead.push_back({.type = frames[i + 1].type});
       session.code_frame(frames[i]);
       ASSERT_FALSE(HasFatalFailure()) << "seed " << seed << ", frame " << i << ", type " << frames[i].type;
     }

@@ -85,13 +85,27 @@ TEST(Derive, Level1b) {
   EXPECT_EQ(f.derive().sps.constraint_set3_flag, 1);
 }
 
-TEST(Derive, ReorderingFitsTheBuffer) {
-  Fixture f(720, 576);
-  f.s.BFramesCount = 7;
-  f.s.BFramesReference = 1;
-  f.s.NumRefFrames = 2;
-  EXPECT_EQ(f.derive().sps.vui.max_num_reorder_frames, 2);
-  EXPECT_EQ(f.derive().sps.vui.max_dec_frame_buffering, 2);
+// Frames that wait for their display take buffers beside the references.
+TEST(Derive, FrameBuffers) {
+  const struct {
+    i32 lines, b_frames, reference, pyramid, refs;
+    i32 buffers, reorder;
+  } cases[] = {
+      {576, 0, 0, 0, 4, 4, 0}, {576, 2, 0, 0, 4, 4, 1},  {576, 3, 1, 1, 4, 5, 2},  {576, 7, 1, 0, 2, 3, 3},
+      {576, 5, 1, 1, 3, 5, 3}, {1080, 3, 1, 1, 4, 4, 2}, {1080, 3, 1, 0, 3, 4, 3},
+  };
+  for (const auto& c : cases) {
+    Fixture f(c.lines == 576 ? 720 : 1920, c.lines);
+    f.s.Level = c.lines == 576 ? 30 : 40;
+    f.s.BFramesCount = c.b_frames;
+    f.s.BFramesReference = c.reference;
+    f.s.PyramidCoding = c.pyramid;
+    f.s.NumRefFrames = c.refs;
+    const SpsValues sps = f.derive().sps;
+    EXPECT_EQ(sps.max_num_ref_frames, c.refs) << c.lines << " " << c.b_frames;
+    EXPECT_EQ(sps.vui.max_dec_frame_buffering, c.buffers) << c.lines << " " << c.b_frames;
+    EXPECT_EQ(sps.vui.max_num_reorder_frames, c.reorder) << c.lines << " " << c.b_frames;
+  }
 }
 
 TEST(Derive, ScalingListsInForce) {

@@ -44,7 +44,8 @@ std::string fault_of(OutVideoSettings s) {
   const i64 size = i64{sps.pic_width_in_mbs_minus1 + 1} * (sps.pic_height_in_map_units_minus1 + 1) *
                    (2 - sps.frame_mbs_only_flag);
   if (size > level.max_fs) return "picture beyond the level";
-  if (size * sps.max_num_ref_frames > level.max_dpb_mbs) return "references beyond the level";
+  if (size * sps.vui.max_dec_frame_buffering > level.max_dpb_mbs) return "frame buffers beyond the level";
+  if (sps.max_num_ref_frames > sps.vui.max_dec_frame_buffering) return "more references than buffers";
   if (size * own.TimeScale / own.NumUnitsInTick > level.max_mbps) return "frame rate beyond the level";
   if (!sps.frame_mbs_only_flag && (level.code < 21 || level.code > 41))
     return "interlaced coding beyond the level";

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <climits>
 
+#include "settings/display_wait.h"
+
 namespace h264 {
 namespace {
 
@@ -74,9 +76,12 @@ SourceQueueConfig fill_queue_config(const CodingContext& coding, i32 pictures_in
   c.synchronous = is_synchronous(s, pictures_in_flight);
   c.num_threads = s.NumThreads;
 
+  const SpsValues& sps = *coding.sps;
+  c.display_wait = display_wait(s, sps.vui.max_dec_frame_buffering - sps.max_num_ref_frames).frames;
   c.pulldown_mode = s.PulldownMode;
   c.pulldown_phase = s.PicNumOffset;
-  c.pulldown_delay_cap = s.VideoType == 8 || s.VideoType == 9 ? 4 : INT_MAX;
+  const bool brief = s.VideoType == 8 || s.VideoType == 9;
+  c.pulldown_delay_cap = brief && s.PulldownMode == 6 ? 4 : INT_MAX;
   c.pulldown_pic_num_offset = s.PulldownPicNumOffset;
 
   c.intra_only = s.rate_mode() == RateMode::Intra;

@@ -102,8 +102,7 @@ void src_queue_c::ResetCounters() {
 }
 
 i32 src_queue_c::PulldownDelay() const {
-  const i32 b = config_.b_frames;
-  i32 delay = config_.b_pyramid ? (b + 2) & ~1 : b > 0 ? 2 : 0;
+  i32 delay = 2 * config_.display_wait;
   switch (config_.pulldown_mode) {
     case 1:
     case 2:
