@@ -50,12 +50,12 @@ struct KernelTable {
   // 3 * fy + fx with a fraction of 3 counted as 1; co is then 1 for fx = 3 and ro for fy = 3.
   // Rows and columns -2 to +3 round the block are read as the six taps need them.
   void (*luma_qpel[2][9])(Pel* dst, const Pel* src, int h, int stride, int co, int ro);
-  // Chroma 2, 4 and 8 wide, fractions in eighths; dst has stride 8. One more column and row are read.
+  // Chroma 2, 4 and 8 wide, fractions in eighths; dst has stride 8. One more row is read, and 16 columns.
   void (*chroma_mc[3])(Pel* dst, const Pel* src, int h, int stride, int dx, int dy);
   // The planes of the sub-sample search, side by side in rows of 128: full samples, then the half samples to
   // the right of them, below them and between the four. Column 1 of row 3 belongs to src[0]. Defined are
   // columns 0 to w + 1: rows 0 to h + 5 of the first two planes, rows 2 to h + 2 of the others. w is at most
-  // 22. Reads rows -3 to h + 2 and columns -3 to w + 10.
+  // 22. Reads rows -3 to h + 2 and columns -3 to 33.
   void (*halfpel_planes)(const Pel* src, Pel* planes, int w, int h, int stride);
 
   void (*copy[3])(Pel* dst, const Pel* src);  // packed

@@ -8,7 +8,11 @@ namespace {
 
 template <class Pel, int Width>
 void copy_wxh(Pel* dst, const Pel* src, int ds, int ss, int h) {
-  for (; h > 0; --h, dst += ds, src += ss) copy_row<Width>(dst, src);
+  each_row(h, [&] {
+    copy_row<Width>(dst, src);
+    dst += ds;
+    src += ss;
+  });
 }
 
 template <class Pel, int Width>
@@ -18,11 +22,14 @@ void copy_packed(Pel* dst, const Pel* src) {
 
 template <class Pel, int Width>
 void avg_wxh(Pel* dst, const Pel* a, const Pel* b, int ds, int ss, int h) {
-  for (; h > 0; --h, dst += ds, a += ss, b += ss) {
+  each_row(h, [&] {
     Pel row[Width];
     for (int x = 0; x < Width; ++x) row[x] = rounded_average(a[x], b[x]);
     copy_row<Width>(dst, row);
-  }
+    dst += ds;
+    a += ss;
+    b += ss;
+  });
 }
 
 // Explicit weighted prediction from one list (clause 8.4.2.3). The caller scales the offset to the depth.

@@ -7,6 +7,18 @@
 namespace h264 {
 namespace {
 
+// Compilers take samples above 8 bits through memory here.
+template <int Width>
+void avg_wxh_lanes(u16* dst, const u16* a, const u16* b, int ds, int ss, int h) {
+  using V = Lanes<Width>;
+  each_row(h, [&] {
+    for (int x = 0; x < Width; x += V::kLanes) rounded_average(V::load(a + x), V::load(b + x)).store(dst + x);
+    dst += ds;
+    a += ss;
+    b += ss;
+  });
+}
+
 // One list. Products of 8-bit samples and weights fit 16 bits; those of wider samples are taken in 32.
 template <class V, int Depth>
 struct WeightUni {

@@ -7,97 +7,92 @@
 namespace h264 {
 namespace {
 
-// Calls take(difference) for the whole block, lanes at a time; 4-wide blocks two rows at a time.
-template <int Width, class Pel, class Take>
-inline void each_difference(const Pel* cur, const Pel* ref, int cs, int rs, int h, Take take) {
-  using V = Lanes<Width>;
-  if constexpr (Width == 4) {
-    for (; h > 0; h -= 2, cur += 2 * cs, ref += 2 * rs) {
-      take(V::load(cur, cur + cs) - V::load(ref, ref + rs));
-    }
-  } else {
-    for (; h > 0; --h, cur += cs, ref += rs) {
-      for (int x = 0; x < Width; x += V::kLanes) take(V::load(cur + x) - V::load(ref + x));
+// Rows of a block, as many at a time as fill a vector, or as many columns of one as do. Stride 0 is one that
+// only the caller knows.
+template <class V, class Pel, int Width, int Stride = 0>
+struct Rows {
+  using Vector = V;
+  static constexpr int kWidth = Width, kAtOnce = larger(V::kLanes / Width, 1);
+  const Pel* first;
+  i64 stride = Stride;
+
+  V load(int y, int x = 0) const {
+    const i64 step = Stride != 0 ? Stride : stride;
+    const Pel* p = first + y * step + x;
+    if constexpr (Stride == Width || kAtOnce == 1) {
+      return V::load(p);
+    } else if constexpr (kAtOnce == 2) {
+      return V::load(p, p + step);
+    } else {
+      return V::load(p, p + step, p + 2 * step, p + 3 * step);
     }
   }
-}
-
-// h is a multiple of 4.
-template <class Pel, int Width>
-u32 ssd_lanes(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
-  auto sum = Lanes<Width>::Wide::splat(0);
-  each_difference<Width>(cur, ref, cs, rs, h, [&](auto d) { sum = sum + multiply_add(d, d); });
-  return total(sum);
-}
-
-// Samples above 8 bits: h is at most 16, so that no 16-bit lane gathers more than 32 differences.
-template <int Width>
-u32 sad_lanes(const u16* cur, const u16* ref, int cs, int rs, int h) {
-  using V = Lanes<Width>;
-  V sum = V::splat(0);
-  each_difference<Width>(cur, ref, cs, rs, h, [&](V d) { sum = sum + magnitude(d); });
-  return total(multiply_add(sum, V::splat(1)));
-}
-
-// Rows of 8-bit samples, as many at a time as fill a register.
-template <int Width>
-struct ByteRows {
-  using V = Bytes<Width>;
-  static constexpr int kAtOnce = V::kLanes / Width;
-  const u8* first;
-  int stride;
-
-  V load(int y) const {
-    const u8* p = first + y * stride;
-    if constexpr (kAtOnce == 1) return V::load(p);
-    if constexpr (kAtOnce == 4) return V::load(p, p + stride, p + 2 * stride, p + 3 * stride);
-    // So lie the rows of the current macroblock.
-    if (Width == 16 && stride == 16) return V::load(p);
-    return V::load(p, p + stride);
-  }
+  void skip(int rows) { first += rows * (Stride != 0 ? Stride : stride); }
 };
 
-template <int Width>
+// The rounded average of two blocks.
+template <class Block>
 struct AverageRows {
-  ByteRows<Width> a, b;
-  auto load(int y) const { return rounded_average(a.load(y), b.load(y)); }
+  Block a, b;
+  auto load(int y, int x = 0) const { return rounded_average(a.load(y, x), b.load(y, x)); }
+  void skip(int rows) {
+    a.skip(rows);
+    b.skip(rows);
+  }
 };
 
-// The sums of the left and the right half of the columns, if there are 16; h is a multiple of kAtOnce.
-template <int Width, class Reference>
-[[gnu::always_inline]] inline I32x4 sad_halves(ByteRows<Width> cur, Reference ref, int h) {
-  auto sum = distances(cur.load(0), ref.load(0));
-  for (int y = cur.kAtOnce; y < h; y += cur.kAtOnce) sum = sum + distances(cur.load(y), ref.load(y));
-  return fold(sum);
+// Adds up measure(current, reference) of the whole block. h is a multiple of 4.
+template <class Sum, class Current, class Reference, class Measure>
+[[gnu::always_inline]] inline Sum sum_vectors(Current cur, Reference ref, int h, Measure measure) {
+  Sum sum = Sum::splat(0);
+  for (; h > 0; h -= 4, cur.skip(4), ref.skip(4)) {
+    for (int y = 0; y < 4; y += cur.kAtOnce) {
+      for (int x = 0; x < cur.kWidth; x += Current::Vector::kLanes) {
+        sum = sum + measure(cur.load(y, x), ref.load(y, x));
+      }
+    }
+  }
+  return sum;
 }
 
-template <int Width>
-u32 sad_lanes(const u8* cur, const u8* ref, int cs, int rs, int h) {
-  return total(sad_halves<Width>({cur, cs}, ByteRows<Width>{ref, rs}, h));
+struct Ssd {
+  template <class Pel, int Width>
+  using Vector = Lanes<Width>;
+
+  template <class Current, class Reference>
+  [[gnu::always_inline]] static u32 measure(Current cur, Reference ref, int h) {
+    using V = typename Current::Vector;
+    return total(sum_vectors<typename V::Wide>(cur, ref, h, [](V c, V r) {
+      const V d = c - r;
+      return multiply_add(d, d);
+    }));
+  }
+};
+
+// The sums of the left and the right half of the columns, if there are 16.
+template <class Current, class Reference>
+[[gnu::always_inline]] inline I32x4 sad_halves(Current cur, Reference ref, int h) {
+  using V = typename Current::Vector;
+  // In this order the current block needs no load of its own.
+  return fold(sum_vectors<typename V::Sums>(cur, ref, h, [](V c, V r) { return distances(r, c); }));
 }
 
-template <int Width>
-u32 sad_average_lanes(const u8* cur, const u8* r0, const u8* r1, int cs, int rs, int h) {
-  return total(sad_halves<Width>({cur, cs}, AverageRows<Width>{{r0, rs}, {r1, rs}}, h));
-}
+struct Sad {
+  template <class Pel, int Width>
+  using Vector = std::conditional_t<sizeof(Pel) == 1, Bytes<Width>, Lanes<Width>>;
 
-template <class Pel, int Width, int Height>
-u32 sad_s16_lanes(const Pel* cur, const Pel* ref, int rs, u16*) {
-  return sad_lanes<Width>(cur, ref, 16, rs, Height);
-}
-
-inline u32 sad_16x16_s16_parts_lanes(const u8* cur, const u8* ref, int rs, u16 parts[4]) {
-  const I32x4 top = sad_halves<16>({cur, 16}, ByteRows<16>{ref, rs}, 8);
-  const I32x4 bottom = sad_halves<16>({cur + 128, 16}, ByteRows<16>{ref + 8 * rs, rs}, 8);
-  const __m128i quarters = pack(top, bottom).v;  // a quarter and a zero, four times
-  _mm_storel_epi64(reinterpret_cast<__m128i*>(parts), _mm_packs_epi32(quarters, quarters));
-  return total(top + bottom);
-}
-
-inline u32 sad_16x16_s16_parts_lanes(const u16* cur, const u16* ref, int rs, u16 parts[4]) {
-  return sum_quarters(cur, ref, rs, parts,
-                      [=](const u16* c, const u16* r) { return sad_lanes<8>(c, r, 16, rs, 8); });
-}
+  template <class Current, class Reference>
+  [[gnu::always_inline]] static u32 measure(Current cur, Reference ref, int h) {
+    using V = typename Current::Vector;
+    if constexpr (std::is_same_v<V, Bytes<Current::kWidth>>) {
+      return total(sad_halves(cur, ref, h));
+    } else {
+      // h is at most 16, so that no 16-bit lane gathers more than 32 differences.
+      const V sums = sum_vectors<V>(cur, ref, h, [](V c, V r) { return magnitude(c - r); });
+      return total(multiply_add(sums, V::splat(1)));
+    }
+  }
+};
 
 // Half the SATD of the 4x4 blocks that lie side by side in four rows of differences, spread over the lanes.
 // Differences of 10-bit samples need all of the 16 bits.
@@ -120,39 +115,87 @@ inline typename V::Wide satd_band(V r0, V r1, V r2, V r3) {
   return multiply_add(sums + diffs, V::splat(1));
 }
 
-// h is a multiple of 4.
-template <class Pel, int Width>
-u32 satd_lanes(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
-  using V = Lanes<Width>;
-  auto sum = V::Wide::splat(0);
-  for (; h > 0; h -= 4, cur += 4 * cs, ref += 4 * rs) {
-    for (int x = 0; x < Width; x += V::kLanes) {
-      const Pel* c = cur + x;
-      const Pel* r = ref + x;
-      sum = sum + satd_band(V::load(c) - V::load(r), V::load(c + cs) - V::load(r + rs),
-                            V::load(c + 2 * cs) - V::load(r + 2 * rs),
-                            V::load(c + 3 * cs) - V::load(r + 3 * rs));
-    }
-  }
-  return 2 * total(sum);
+// The same of four rows that lie two to a vector.
+template <class V>
+inline typename V::Wide satd_band(V r01, V r23) {
+  const V sum = r01 + r23, diff = r01 - r23;
+  const V even = first_halves(sum, diff), odd = second_halves(sum, diff);
+  const V top = even + odd, bottom = even - odd;
+  const V add = V::splat(1), subtract = V::splat(1, -1);
+  const V sums = magnitude(pack(multiply_add(top, add), multiply_add(bottom, add)));
+  const V diffs = magnitude(pack(multiply_add(top, subtract), multiply_add(bottom, subtract)));
+  // The larger of two neighbours, in the place of the first.
+  return multiply_add(larger(sums, next_lane(sums)) + larger(diffs, next_lane(diffs)), V::splat(1, 0));
 }
 
-// Four columns fill half a vector: two bands share one, as long as there are two.
-template <class Pel>
-u32 satd_4xh_lanes(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
-  I32x4 sum = I32x4::splat(0);
-  for (; h > 0; h -= 8, cur += 8 * cs, ref += 8 * rs) {
-    // The last band of an odd number is measured against itself in the other half.
-    const int next = h > 4 ? 4 : 0;
-    I16x8 d[4];
-    for (int y = 0; y < 4; ++y) {
-      const Pel* c = cur + y * cs;
-      const Pel* r = ref + y * rs;
-      d[y] = I16x8::load(c, c + next * cs) - I16x8::load(r, next != 0 ? r + next * rs : c);
+struct Satd {
+  template <class Pel, int Width>
+  using Vector = Lanes<2 * Width>;
+
+  template <class Current, class Reference>
+  [[gnu::always_inline]] static u32 measure(Current cur, Reference ref, int h) {
+    using V = typename Current::Vector;
+    auto sum = V::Wide::splat(0);
+    for (; h > 0; h -= 4, cur.skip(4), ref.skip(4)) {
+      for (int x = 0; x < cur.kWidth; x += V::kLanes) {
+        const auto difference = [&](int y) { return cur.load(y, x) - ref.load(y, x); };
+        if constexpr (cur.kAtOnce == 2) {
+          sum = sum + satd_band(difference(0), difference(2));
+        } else {
+          sum = sum + satd_band(difference(0), difference(1), difference(2), difference(3));
+        }
+      }
     }
-    sum = sum + satd_band(d[0], d[1], d[2], d[3]);
+    return 2 * total(sum);
   }
-  return 2 * total(sum);
+};
+
+template <class Measure, class Pel, int Width, int Height>
+u32 measure_packed_lanes(const Pel* cur, const Pel* ref) {
+  using Block = Rows<typename Measure::template Vector<Pel, Width>, Pel, Width, Width>;
+  return Measure::measure(Block{cur}, Block{ref}, Height);
+}
+
+// The current macroblock has rows of 16.
+template <class Measure, class Pel, int Width, class Reference>
+[[gnu::always_inline]] inline u32 measure_rows(const Pel* cur, int cs, Reference ref, int h) {
+  using V = typename Measure::template Vector<Pel, Width>;
+  if (Width == 16 && cs == 16) return Measure::measure(Rows<V, Pel, Width, 16>{cur}, ref, h);
+  return Measure::measure(Rows<V, Pel, Width>{cur, cs}, ref, h);
+}
+
+template <class Measure, class Pel, int Width>
+u32 measure_lanes(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
+  using Block = Rows<typename Measure::template Vector<Pel, Width>, Pel, Width>;
+  return measure_rows<Measure, Pel, Width>(cur, cs, Block{ref, rs}, h);
+}
+
+template <class Measure, class Pel, int Width>
+u32 measure_average_lanes(const Pel* cur, const Pel* r0, const Pel* r1, int cs, int rs, int h) {
+  using Block = Rows<typename Measure::template Vector<Pel, Width>, Pel, Width>;
+  return measure_rows<Measure, Pel, Width>(cur, cs, AverageRows<Block>{{r0, rs}, {r1, rs}}, h);
+}
+
+template <class Pel, int Width, int Height>
+u32 sad_s16_lanes(const Pel* cur, const Pel* ref, int rs, u16*) {
+  using V = Sad::Vector<Pel, Width>;
+  return Sad::measure(Rows<V, Pel, Width, 16>{cur}, Rows<V, Pel, Width>{ref, rs}, Height);
+}
+
+inline u32 sad_16x16_s16_parts_lanes(const u8* cur, const u8* ref, int rs, u16 parts[4]) {
+  using Current = Rows<Bytes<16>, u8, 16, 16>;
+  using Reference = Rows<Bytes<16>, u8, 16>;
+  const I32x4 top = sad_halves(Current{cur}, Reference{ref, rs}, 8);
+  const I32x4 bottom = sad_halves(Current{cur + 128}, Reference{ref + 8 * rs, rs}, 8);
+  const __m128i quarters = pack(top, bottom).v;  // a quarter and a zero, four times
+  _mm_storel_epi64(reinterpret_cast<__m128i*>(parts), _mm_packs_epi32(quarters, quarters));
+  return total(top + bottom);
+}
+
+inline u32 sad_16x16_s16_parts_lanes(const u16* cur, const u16* ref, int rs, u16 parts[4]) {
+  return sum_quarters(cur, ref, rs, parts, [=](const u16* c, const u16* r) {
+    return sad_s16_lanes<u16, 8, 8>(c, r, rs, nullptr);
+  });
 }
 
 }  // namespace

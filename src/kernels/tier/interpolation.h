@@ -1,14 +1,14 @@
 // Fractional sample interpolation of clause 8.4.2.2: luma by six taps, chroma by the four nearest samples.
 #pragma once
 
-#include "kernels/tier/samples.h"
+#include "kernels/tier/blocks.h"
 
 namespace h264 {
 namespace {
 
-// What a luma kernel computes, in the order of the table: named after the samples of Figure 8-4. Those with
-// several letters take the column offset, the row offset or both to tell them apart.
-enum class Qpel { Full, AC, B, DN, EGPR, FQ, H, IK, J };
+// What a luma kernel computes, in the order of the table (after full samples): named after the samples of
+// Figure 8-4. Those with several letters take the column offset, the row offset or both to tell them apart.
+enum class Qpel { AC, B, DN, EGPR, FQ, H, IK, J };
 
 constexpr int six_tap(int a, int b, int c, int d, int e, int f) {
   return a - 5 * b + 20 * c + 20 * d - 5 * e + f;
@@ -39,6 +39,11 @@ void centre_samples(const Pel* src, int stride, int rows, int (*centre)[Width]) 
   }
 }
 
+template <class Pel, int Width>
+void luma_full(Pel* dst, const Pel* src, int h, int stride, int, int) {
+  copy_wxh<Pel, Width>(dst, src, 16, stride, h);
+}
+
 template <class Pel, int Depth, int Width, Qpel Kind>
 void luma_qpel(Pel* dst, const Pel* src, int h, int stride, int co, int ro) {
   constexpr bool kCentre = Kind == Qpel::J || Kind == Qpel::FQ || Kind == Qpel::IK;
@@ -53,9 +58,6 @@ void luma_qpel(Pel* dst, const Pel* src, int h, int stride, int co, int ro) {
     for (int x = 0; x < Width; ++x) {
       int v;
       switch (Kind) {
-        case Qpel::Full:
-          v = src[x];
-          break;
         case Qpel::AC:
           v = rounded_average(half_sample<Depth>(src + x, 1), beside[x]);
           break;

@@ -125,6 +125,21 @@ inline I16x8 window(I16x8 a, I16x8 b) {
 #endif
 }
 
+// Odd lanes in the place of the even ones before them; zeros in theirs.
+inline I16x8 next_lane(I16x8 a) { return {_mm_srli_epi32(a.v, 16)}; }
+
+// The first or the second halves of two vectors.
+inline I16x8 first_halves(I16x8 a, I16x8 b) { return interleave_low64(a, b); }
+inline I16x8 second_halves(I16x8 a, I16x8 b) { return interleave_high64(a, b); }
+
+#ifdef __SSSE3__
+// The value divided by a power of two, halves up.
+template <int Bits>
+inline I16x8 rounded_shift(I16x8 a) {
+  return {_mm_mulhrs_epi16(a.v, _mm_set1_epi16(1 << (15 - Bits)))};
+}
+#endif
+
 inline I16x8 reverse(I16x8 a) {
   const __m128i halves = _mm_shufflehi_epi16(_mm_shufflelo_epi16(a.v, 0x1B), 0x1B);
   return {_mm_shuffle_epi32(halves, 0x4E)};
@@ -132,9 +147,12 @@ inline I16x8 reverse(I16x8 a) {
 
 // Samples of 8 bits, for what the processor does with bytes at once.
 struct U8x16 {
+  using Words = I16x8;
+  using Sums = I32x4;
   static constexpr int kLanes = 16;
   __m128i v;
 
+  static U8x16 splat(int x) { return {_mm_set1_epi8(static_cast<char>(x))}; }
   static U8x16 load(const u8* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
   // Eight of each of two rows, or four of each of four.
   static U8x16 load(const u8* a, const u8* b) {
@@ -145,11 +163,24 @@ struct U8x16 {
     return {_mm_unpacklo_epi64(_mm_unpacklo_epi32(_mm_loadu_si32(a), _mm_loadu_si32(b)),
                                _mm_unpacklo_epi32(_mm_loadu_si32(c), _mm_loadu_si32(d)))};
   }
+  void store(u8* p) const { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), v); }
+
   friend U8x16 rounded_average(U8x16 a, U8x16 b) { return {_mm_avg_epu8(a.v, b.v)}; }
   // The sum of each eight in the first of two lanes; the second is 0.
   friend I32x4 distances(U8x16 a, U8x16 b) { return {_mm_sad_epu8(a.v, b.v)}; }
+
+  friend U8x16 interleave_low(U8x16 a, U8x16 b) { return {_mm_unpacklo_epi8(a.v, b.v)}; }
+  friend U8x16 interleave_high(U8x16 a, U8x16 b) { return {_mm_unpackhi_epi8(a.v, b.v)}; }
+#ifdef __SSSE3__
+  friend U8x16 second_and_first_half(U8x16 a, U8x16 b) { return {_mm_alignr_epi8(b.v, a.v, 8)}; }
+  friend U8x16 shuffle(U8x16 a, U8x16 places) { return {_mm_shuffle_epi8(a.v, places.v)}; }
+  // Each pair of samples times a pair of signed factors, added.
+  friend I16x8 multiply_add(U8x16 a, I16x8 factors) { return {_mm_maddubs_epi16(a.v, factors.v)}; }
+#endif
 };
 
+// Clips to 8 bits.
+inline U8x16 pack_bytes(I16x8 low, I16x8 high) { return {_mm_packus_epi16(low.v, high.v)}; }
 inline I16x8 pack(I32x4 low, I32x4 high) { return {_mm_packs_epi32(low.v, high.v)}; }
 
 // The lanes with their sign, in 32 bits.
@@ -199,10 +230,14 @@ struct I16x16 {
   static I16x16 splat(int x) { return {_mm256_set1_epi16(static_cast<i16>(x))}; }
   static I16x16 splat(int even, int odd) { return {_mm256_set1_epi32((odd * 65536) | (even & 0xFFFF))}; }
 
-  static I16x16 load(const u8* p) {
-    return {_mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p)))};
-  }
+  static I16x16 widen(U8x16 bytes) { return {_mm256_cvtepu8_epi16(bytes.v)}; }
+  static I16x16 load(const u8* p) { return widen(U8x16::load(p)); }
   static I16x16 load(const u16* p) { return {_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p))}; }
+  // Eight samples of each of two rows.
+  static I16x16 load(const u8* a, const u8* b) { return widen(U8x16::load(a, b)); }
+  static I16x16 load(const u16* a, const u16* b) {
+    return {_mm256_inserti128_si256(_mm256_castsi128_si256(I16x8::load(a).v), I16x8::load(b).v, 1)};
+  }
 
   void store(u8* p) const {
     const __m256i bytes = _mm256_permute4x64_epi64(_mm256_packus_epi16(v, v), 0x08);
@@ -225,6 +260,7 @@ struct I16x16 {
   friend I16x16 subtract_saturated(I16x16 a, I16x16 b) { return {_mm256_subs_epi16(a.v, b.v)}; }
   friend I16x16 smaller(I16x16 a, I16x16 b) { return {_mm256_min_epi16(a.v, b.v)}; }
   friend I16x16 larger(I16x16 a, I16x16 b) { return {_mm256_max_epi16(a.v, b.v)}; }
+  friend I16x16 rounded_average(I16x16 a, I16x16 b) { return {_mm256_avg_epu16(a.v, b.v)}; }
   friend I16x16 magnitude(I16x16 a) { return {_mm256_abs_epi16(a.v)}; }
 
   friend I16x16 interleave_low(I16x16 a, I16x16 b) { return {_mm256_unpacklo_epi16(a.v, b.v)}; }
@@ -237,19 +273,43 @@ struct I16x16 {
   friend I32x8 multiply_add(I16x16 a, I16x16 b) { return {_mm256_madd_epi16(a.v, b.v)}; }
 };
 
+inline I16x16 next_lane(I16x16 a) { return {_mm256_srli_epi32(a.v, 16)}; }
+
+inline I16x16 first_halves(I16x16 a, I16x16 b) { return {_mm256_permute2x128_si256(a.v, b.v, 0x20)}; }
+inline I16x16 second_halves(I16x16 a, I16x16 b) { return {_mm256_permute2x128_si256(a.v, b.v, 0x31)}; }
+
+template <int Bits>
+inline I16x16 rounded_shift(I16x16 a) {
+  return {_mm256_mulhrs_epi16(a.v, _mm256_set1_epi16(1 << (15 - Bits)))};
+}
+
 struct U8x32 {
+  using Words = I16x16;
+  using Sums = I32x8;
   static constexpr int kLanes = 32;
   __m256i v;
 
+  static U8x32 splat(int x) { return {_mm256_set1_epi8(static_cast<char>(x))}; }
   static U8x32 load(const u8* p) { return {_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p))}; }
   // Sixteen of each of two rows.
   static U8x32 load(const u8* a, const u8* b) {
     return {_mm256_inserti128_si256(_mm256_castsi128_si256(U8x16::load(a).v), U8x16::load(b).v, 1)};
   }
+  void store(u8* p) const { _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), v); }
+
   friend U8x32 rounded_average(U8x32 a, U8x32 b) { return {_mm256_avg_epu8(a.v, b.v)}; }
   friend I32x8 distances(U8x32 a, U8x32 b) { return {_mm256_sad_epu8(a.v, b.v)}; }
+
+  friend U8x32 interleave_low(U8x32 a, U8x32 b) { return {_mm256_unpacklo_epi8(a.v, b.v)}; }
+  friend U8x32 interleave_high(U8x32 a, U8x32 b) { return {_mm256_unpackhi_epi8(a.v, b.v)}; }
+  // Within each 128 bits, by the same places.
+  friend U8x32 shuffle(U8x32 a, U8x16 places) {
+    return {_mm256_shuffle_epi8(a.v, _mm256_broadcastsi128_si256(places.v))};
+  }
+  friend I16x16 multiply_add(U8x32 a, I16x16 factors) { return {_mm256_maddubs_epi16(a.v, factors.v)}; }
 };
 
+inline U8x32 pack_bytes(I16x16 low, I16x16 high) { return {_mm256_packus_epi16(low.v, high.v)}; }
 inline I16x16 pack(I32x8 low, I32x8 high) { return {_mm256_packs_epi32(low.v, high.v)}; }
 
 template <int Width>

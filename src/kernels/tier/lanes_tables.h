@@ -3,6 +3,7 @@
 
 #include "kernels/tier/blocks_lanes.h"
 #include "kernels/tier/distortion_lanes.h"
+#include "kernels/tier/interpolation_bytes.h"
 #include "kernels/tier/interpolation_lanes.h"
 #include "kernels/tier/intra_lanes.h"
 #include "kernels/tier/statistics_lanes.h"
@@ -12,9 +13,13 @@
 namespace h264 {
 namespace {
 
-template <class Pel, int Width>
-u32 sad_wxh_lanes(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
-  return sad_lanes<Width>(cur, ref, cs, rs, h);
+template <class Measure, class Pel>
+constexpr typename KernelTable<Pel>::Dist lanes_distortion_set() {
+  return {{measure_packed_lanes<Measure, Pel, 4, 4>, measure_packed_lanes<Measure, Pel, 8, 8>,
+           measure_packed_lanes<Measure, Pel, 16, 16>},
+          {measure_lanes<Measure, Pel, 4>, measure_lanes<Measure, Pel, 8>, measure_lanes<Measure, Pel, 16>},
+          {measure_average_lanes<Measure, Pel, 4>, measure_average_lanes<Measure, Pel, 8>,
+           measure_average_lanes<Measure, Pel, 16>}};
 }
 
 template <class Pel, int Depth, int Width>
@@ -26,14 +31,17 @@ constexpr void set_weights(KernelTable<Pel>& t) {
 template <class Pel, int Depth>
 constexpr KernelTable<Pel> lanes_table() {
   KernelTable<Pel> t = plain_table<Pel, Depth>();
-  t.sad = sample_distortion_set<Pel, sad_wxh_lanes<Pel, 4>, sad_wxh_lanes<Pel, 8>, sad_wxh_lanes<Pel, 16>>();
-  t.ssd = sample_distortion_set<Pel, ssd_lanes<Pel, 4>, ssd_lanes<Pel, 8>, ssd_lanes<Pel, 16>>();
+  t.sad = lanes_distortion_set<Sad, Pel>();
+  t.sad.packed[1] = measure_packed_lanes<Sad, Pel, 16, 4>;  // sample by sample the shape doesn't matter
+  t.ssd = lanes_distortion_set<Ssd, Pel>();
+  t.ssd.packed[1] = measure_packed_lanes<Ssd, Pel, 16, 4>;
+  t.satd = lanes_distortion_set<Satd, Pel>();
   if constexpr (sizeof(Pel) == 1) {
-    t.sad.avg[0] = sad_average_lanes<4>;
-    t.sad.avg[1] = sad_average_lanes<8>;
-    t.sad.avg[2] = sad_average_lanes<16>;
+    t.row_sad_value = row_sad_value_lanes;
+  } else {
+    t.avg_h[1] = avg_wxh_lanes<8>;
+    t.avg_h[2] = avg_wxh_lanes<16>;
   }
-  t.satd = distortion_set<Pel, satd_4xh_lanes<Pel>, satd_lanes<Pel, 8>, satd_lanes<Pel, 16>>();
   t.sad_s16[0] = sad_s16_lanes<Pel, 8, 8>;
   t.sad_s16[1] = sad_s16_lanes<Pel, 8, 16>;
   t.sad_s16[2] = sad_s16_lanes<Pel, 16, 8>;
@@ -53,6 +61,13 @@ constexpr KernelTable<Pel> lanes_table() {
   t.chroma_mc[1] = chroma_mc_lanes<Pel, 4>;
   t.chroma_mc[2] = chroma_mc_lanes<Pel, 8>;
   t.halfpel_planes = halfpel_planes_lanes<Pel, Depth>;
+#ifdef __SSSE3__
+  if constexpr (sizeof(Pel) == 1) {
+    t.chroma_mc[1] = chroma_mc_4_bytes;
+    t.chroma_mc[2] = chroma_mc_8_bytes;
+    t.halfpel_planes = halfpel_planes_bytes;
+  }
+#endif
   t.row_weighted_pred = row_weighted_pred_lanes<Pel, Depth>;
   set_weights<Pel, Depth, 4>(t);
   set_weights<Pel, Depth, 8>(t);

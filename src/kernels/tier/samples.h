@@ -26,6 +26,17 @@ constexpr int clip_pel(int v) {
 
 constexpr int rounded_average(int a, int b) { return (a + b + 1) >> 1; }
 
+// Heights are multiples of 4. Where a row costs an instruction or two, counting each would double that.
+template <class Row>
+[[gnu::always_inline]] inline void each_row(int h, Row row) {
+  for (; h > 0; h -= 4) {
+    row();
+    row();
+    row();
+    row();
+  }
+}
+
 template <int Count, class T>
 inline void copy_row(T* dst, const T* src) {
   __builtin_memcpy(dst, src, Count * sizeof(T));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernels/tier/lanes.h"
+#include "kernels/tier/statistics.h"
 #include "kernels/tier/transform8x8.h"
 
 namespace h264 {
@@ -24,6 +25,15 @@ u32 mad_16x16_by4_lanes(const Pel* block) {
     }
   }
   return total(multiply_add(sum, one));
+}
+
+inline u32 row_sad_value_lanes(const u8* row, int value, int n) {
+  using V = Bytes<16>;
+  const V values = V::splat(value);
+  auto sum = V::Sums::splat(0);
+  int x = 0;
+  for (; x + V::kLanes <= n; x += V::kLanes) sum = sum + distances(values, V::load(row + x));
+  return total(sum) + row_sad_value(row + x, value, n - x);
 }
 
 inline void track_partition_minima_lanes(const u16 costs[4], u16 minima[8]) {

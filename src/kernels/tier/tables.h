@@ -37,7 +37,7 @@ constexpr typename KernelTable<Pel>::Dist sample_distortion_set() {
 template <class Pel, int Depth, int Width>
 constexpr void set_luma_qpel(KernelTable<Pel>& t) {
   auto& set = t.luma_qpel[Width / 8];
-  set[0] = luma_qpel<Pel, Depth, Width, Qpel::Full>;
+  set[0] = luma_full<Pel, Width>;
   set[1] = luma_qpel<Pel, Depth, Width, Qpel::AC>;
   set[2] = luma_qpel<Pel, Depth, Width, Qpel::B>;
   set[3] = luma_qpel<Pel, Depth, Width, Qpel::DN>;
