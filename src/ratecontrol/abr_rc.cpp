@@ -39,6 +39,7 @@ void ABR_RC::Init(const CodingContext& coding) {
   if (initialised_) {
     // The model's past now counts as if it had been coded for the new rate.
     complexity_sum_ *= old_rate / bits_per_tick_;
+    AddPlannedBits(0);
     past_.target *= bits_per_tick_ / old_rate;
     recent_.target *= bits_per_tick_ / old_rate;
     return;
@@ -91,6 +92,7 @@ void ABR_RC::LeavePlan() {
   plan_.reset();
   spent_bits_ = target_bits_ = kSeconds * hrd_.GetTickRate() * bits_per_tick_;
   complexity_sum_ = 0;
+  if (smoothed_complexity_ <= 0) smoothed_complexity_ = complexity_;  // there was no P picture
   AddPlannedBits(target_bits_ * last_scale_[kPictureP] / std::pow(std::max(smoothed_complexity_, 10.0), 0.6));
 }
 
@@ -131,7 +133,7 @@ RateControl::SizeCheck ABR_RC::CheckPictureSize(const EncFrameContext& c, i64 ac
   HRD_State after = hrd_;
   const i64 margin = BitsToKeep(c);
   after.UpdateAfterPicture(access_unit_bits, margin, record_);
-  i64 over = std::max(after.GetUnderflowBits(), margin + 1 - after.GetFullness());
+  i64 over = after.GetUnderflowBits();
   check.filler = static_cast<i32>(after.GetFillerBits() / 8);
 
   // The compression that the level demands (clause A.3.1), by the time since the picture before.
@@ -186,7 +188,7 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   if (final && writer_) {
     RcPictureRecord written = record_;
     // Skips say nothing of the picture: the second pass shall not take it for a cheap one.
-    if (c && c->emergency) written.intra_mbs += picture_mbs() * (t == kPictureP ? 2 : 1);
+    if (c && c->emergency) written.residual_bits += picture_mbs() * (t == kPictureP ? 2 : 1);
     writer_->Write(written);
   }
   hrd_.UpdateAfterPicture(access_unit_bits, 0, record_);
@@ -195,7 +197,12 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   spent_bits_ += double(access_unit_bits);
   target_bits_ += record_.duration * bits_per_tick_;
   if (t == kPictureI) last_i_number_ = record_.number;
-  if (pass_ < 2 && !is_precoded(c)) Learn(c, access_unit_bits);
+  if (!is_precoded(c)) {
+    if (pass_ < 2)
+      Learn(c, access_unit_bits);
+    else
+      CompareWithPlan(double(access_unit_bits));
+  }
   spent_bits_ += double(hrd_.GetFillerBits());
 }
 

@@ -47,8 +47,7 @@ class ABR_RC final : public RateControl {
     bool isolated = false;  // nothing later refers to the picture
   };
 
-  // At a variable rate: what was spent and what should have been, fading with time. Bits fall as the factor
-  // of all scales rises.
+  // What was spent and what should have been, fading with time. Bits fall as the factor of all scales rises.
   struct Spending {
     double bits_by_factor = 0, target = 0;
     void Add(double bits, double factor, double target_bits, double keep);
@@ -86,6 +85,8 @@ class ABR_RC final : public RateControl {
 
   // Two passes (abr_two_pass.cpp).
   double TwoPassScale();
+  void CompareWithPlan(double bits);
+  double PlanError() const;
 
   // From the settings.
   bool cbr_ = false;
@@ -114,7 +115,7 @@ class ABR_RC final : public RateControl {
   double vbr_factor_ = 0;      // variable rate: of the last scale to complexity^0.6
   double scale_of_model_ = 0;  // what the factor gave, before overspending and the buffer changed it
   double used_factor_ = 0;     // the factor that would have given the scale in use
-  Spending past_, recent_;
+  Spending past_, recent_;     // at a variable rate
   double smoothed_complexity_ = 0, smoothed_weight_ = 0;
   double smoothed_p_qp_ = 0;
   i32 smoothed_p_count_ = 0;
@@ -133,6 +134,7 @@ class ABR_RC final : public RateControl {
   // Two passes.
   std::shared_ptr<const RatePlan> plan_;
   size_t plan_index_ = 0;
+  Spending against_plan_;                     // its target: what the plan expects at the scales in use
   std::shared_ptr<StatisticsWriter> writer_;  // the writing controller's alone
   const char* statistics_error_ = nullptr;
 };

@@ -10,6 +10,7 @@ namespace h264 {
 double ABR_RC::TwoPassScale() {
   const PlannedPicture& p = plan_->entries[plan_index_];
   const int t = record_.type;
+  const double misjudged = PlanError();
   const double rate = std::max(1.0, double(hrd_.GetAverageBitRate()));
   const double balance = hrd_.IsEnabled() ? std::min(double(hrd_.GetCpbSize()), 1.5 * rate) : 3 * rate;
 
@@ -30,12 +31,30 @@ double ABR_RC::TwoPassScale() {
   const double most = full < 0.1 ? 3.0 : 3 - full;
   double scale = p.scale * std::clamp(gain * deviation / balance + 1, least, most);
 
+  if (t < kPictureB && p.record.type >= kPictureB)  // the first pass had other groups
+    scale /= b_scale_ratio(p.record.type, p.record.b_weight);
+
   if (t >= kPictureB) {
-    scale = std::max(scale, last_scale_[kPictureP] * b_scale_ratio(t, record_.b_weight));
+    scale = std::max(scale, last_scale_[kPictureP] / misjudged * b_scale_ratio(t, record_.b_weight));
   } else {
     scale *= plan_->BufferPressure(plan_index_, p.BitsAt(scale), record_, hrd_);
   }
-  return hrd_.AdjustTargetBits(scale, p.BitsAt(scale), t, pass_, record_.number - last_i_number_, false);
+  scale = hrd_.AdjustTargetBits(scale, p.BitsAt(scale), t, pass_, record_.number - last_i_number_, false);
+  return scale * misjudged;
+}
+
+void ABR_RC::CompareWithPlan(double bits) {
+  constexpr double kSeconds = 2;
+  const double planned = std::max(plan_->entries[plan_index_].BitsAt(scale_), 1.0);
+  against_plan_.Add(bits, 1, planned, std::exp(-record_.duration / (kSeconds * hrd_.GetTickRate())));
+}
+
+// By how much the statistics are wrong beyond all errors of the model: they are of another clip, or the
+// settings have changed since.
+double ABR_RC::PlanError() const {
+  constexpr double kUsual = 1.5;
+  const double cost = against_plan_.target > 0 ? against_plan_.Factor() : 1;
+  return cost / std::clamp(cost, 1 / kUsual, kUsual);
 }
 
 }  // namespace h264

@@ -90,7 +90,8 @@ void CRcCalcQuant::ComputeQpMap(EncFrameContext& c, int qp) const {
   const int columns = coding_->mb_width();
   const int rows = coding_->mb_height() >> c.is_field();
   c.aq_map.assign(size_t(columns) * rows, static_cast<i8>(qp));
-  if (kind_ == Kind::Flat || !c.frame) return;
+  // The last attempt to make a picture small leaves no macroblock finer than the others.
+  if (kind_ == Kind::Flat || !c.frame || c.final_attempt) return;
   const SourcePicture& p = c.frame->picture;
   if (kind_ == Kind::Power) {
     if (p.activity_ratio && qp >= 18) map_power(p, c.aq_map, qp, strength_);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "settings/levels.h"
 #include "settings/video_types.h"
@@ -83,6 +84,7 @@ void HRD_State::Configure(const CodingContext& coding) {
 void HRD_State::Reset(i64 start_ticks) {
   filler_bits_ = underflow_bits_ = 0;
   delay_before_ = delay_after_ = initial_arrival_ = 0;
+  fresh_ = false;
   if (!enabled_) return;
   fullness_ = initial_fullness_;
   final_arrival_ = start_ticks / tick_rate_;
@@ -90,11 +92,12 @@ void HRD_State::Reset(i64 start_ticks) {
   initial_delay_ = CalcInitialCpbRemovalDelay(start_ticks) / kClock;
   delay_offset_ = CalcInitialCpbRemovalDelayOffset(start_ticks) / kClock;
   origin_ = removal_ = previous_removal_ = initial_delay_;
+  fresh_ = true;
 }
 
 i32 HRD_State::CalcInitialCpbRemovalDelay(i64 ticks) const {
   if (!enabled_) return 0;
-  const double delay = ticks / tick_rate_ + origin_ - final_arrival_;
+  const double delay = (fresh_ ? 0 : ticks / tick_rate_) + origin_ - final_arrival_;
   return std::min(std::max(to_i32(delay * kClock + 0.499999), 1), maximum_delay_);
 }
 
@@ -105,6 +108,7 @@ i32 HRD_State::CalcInitialCpbRemovalDelayOffset(i64 ticks) const {
 void HRD_State::UpdateAfterPicture(i64 bits, i64 margin, const RcPictureRecord& record) {
   filler_bits_ = underflow_bits_ = 0;
   if (!enabled_) return;
+  if (std::exchange(fresh_, false)) origin_ -= record.gop_time / tick_rate_;
   previous_removal_ = removal_;
   removal_ = origin_ + record.gop_time / tick_rate_;
   const double next_removal = origin_ + record.next_gop_time / tick_rate_;

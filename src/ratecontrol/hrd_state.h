@@ -74,6 +74,7 @@ class HRD_State {
   double initial_arrival_ = 0, final_arrival_ = 0;
   double removal_ = 0, previous_removal_ = 0;
   double origin_ = 0;  // removal time of the picture that began the buffering period
+  bool fresh_ = true;  // no access unit yet: the first one leaves when the initial delay is over
   double initial_delay_ = 0, delay_offset_ = 0;
   double delay_before_ = 0, delay_after_ = 0;  // from the end of arrival to the removal
 };

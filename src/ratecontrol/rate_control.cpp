@@ -197,10 +197,9 @@ bool must_code_again(RateControl& controller, EncFrameContext& c, i64 bits, Reco
     c.qp = qp;
     return true;
   }
-  if (!c.final_attempt) {
-    c.final_attempt = 1;
-    return true;
-  }
+  const bool has_finer_mbs =
+      std::any_of(c.aq_map.begin(), c.aq_map.end(), [](int mb_qp) { return mb_qp < kMaxQp; });
+  if (!std::exchange(c.final_attempt, 1) && has_finer_mbs) return true;
   // Skipped macroblocks save the decoder's buffer; where none is at stake the picture stays as it is.
   if (c.type == kPictureI || !controller.IsHrdEnabled()) return false;
   c.emergency = 1;

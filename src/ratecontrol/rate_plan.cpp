@@ -351,14 +351,20 @@ double RatePlan::BufferPressure(size_t index, double bits, const RcPictureRecord
   const size_t end = std::min(entries.size(), index + PlanningWindow(hrd));
   HRD_State state = hrd;
   double planned = 0;
+  RcPictureRecord r = record;
   for (size_t i = index; i < end; ++i) {
-    if (i > index) bits = entries[i].bits;
+    if (i > index) {  // the groups needn't begin where those of the first pass did
+      bits = entries[i].bits;
+      r.gop_time = r.flags & kPicGopStart ? r.duration : r.next_gop_time;
+      r.flags = entries[i].record.flags;
+      r.duration = std::min(entries[i].record.duration, 0x7fffffff - r.gop_time);
+      r.next_gop_time = r.gop_time + r.duration;
+    }
     planned += bits;
-    state.UpdateAfterPicture(static_cast<i64>(std::ceil(bits)), BitsToKeep(i, hrd),
-                             i > index ? entries[i].record : record);
+    state.UpdateAfterPicture(static_cast<i64>(std::ceil(bits)), BitsToKeep(i, hrd), r);
     if (state.GetUnderflowBits() > 0)
       return 1 + std::min(1.1 * state.GetUnderflowBits() / std::max(planned, 1.0), 1.0);
-    const double excess = Excess(state, entries[i].record);
+    const double excess = Excess(state, r);
     if (hrd.IsCbr() && excess > 0) return 1 / (1 + std::min(excess / std::max(planned, 1.0), 0.12));
   }
   return 1;

@@ -58,6 +58,8 @@ TEST(QuantiserMap, FollowsActivityWithinWhatADeltaCanCarry) {
     const std::vector<int> limited = m.Compute(30);
     EXPECT_EQ(limited[0], 29);
     EXPECT_EQ(limited[3], 35);
+    m.context.final_attempt = 1;  // to make the picture small
+    EXPECT_EQ(m.Compute(51), std::vector<int>(8, 51));
   }
 }
 

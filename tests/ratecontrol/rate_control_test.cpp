@@ -159,6 +159,36 @@ TEST(Buffer, HoldsInEverySession) {
   }
 }
 
+// At a constant rate the buffer runs over while a picture stands for longer than it holds. Filler has to take
+// that up: the picture's quality is no remedy.
+TEST(ConstantRate, CodesPicturesThatLastLongerThanTheBuffer) {
+  std::vector<ModelFrame> frames = make_frames(400, 50, 2);
+  for (size_t i = 0; i < frames.size(); ++i)
+    if (i >= 200 || i % 50 == 30) frames[i].duration = 100;
+  ModelCase c;
+  c.tune = [](EncSettings& s) {
+    s.RCMode = static_cast<i32>(RateMode::Cbr);
+    s.AvgBitrate = s.HssRate = s.CpbSize = 4000000;
+    s.BFramesCount = 2;
+  };
+  for (const ModelPicture& p : run_model(c, frames).pictures) ASSERT_TRUE(p.qp < 40 && !p.emergency) << p.qp;
+}
+
+// The time since the last group says nothing to a buffer that begins with this one.
+TEST(ConstantRate, BeginsAnewWhenTheBufferIsSwitchedOn) {
+  ModelCase c;
+  c.tune = [](EncSettings& s) {
+    s.RCMode = static_cast<i32>(RateMode::Cbr);
+    s.AvgBitrate = s.HssRate = s.CpbSize = 4000000;
+    s.HrdMaintain = 0;
+  };
+  c.change = [](EncSettings& s) { s.HrdMaintain = 1; };
+  const ModelResult r = run_model(c, make_frames(1000, 250, 0));
+  i64 most = 0;
+  for (const ModelPicture& p : r.pictures) most = std::max(most, p.bits - p.slice_bits);
+  EXPECT_LT(most, 400000) << "bits of filler";
+}
+
 // Contradictory limits, no rates, no buffer, pictures of nothing and of noise: every session ends, with no
 // picture coded more often than the QP has steps down and up again.
 TEST(Recoding, EndsUnderAnyLimits) {

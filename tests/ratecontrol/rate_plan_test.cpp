@@ -106,6 +106,56 @@ TEST_F(SecondPassController, PlansFromAnyStatistics) {
   }
 }
 
+// Statistics of a part, of a film that was cut or filtered since, of other groups: the rate holds, and no
+// picture is given up for it.
+TEST(SecondPass, HoldsTheRateWithStatisticsThatDoNotFit) {
+  struct {
+    const char* what;
+    int first, count;  // records
+    double detail;     // of the second pass, over that of the first
+    int gop;
+  } const cases[] = {{"a part", 500, 250, 1, 50},
+                     {"one picture", 0, 1, 1, 50},
+                     {"three times the detail", 0, 0, 3, 50},
+                     {"an eighth", 0, 0, 0.125, 50},
+                     {"other groups", 0, 0, 1, 77}};
+  const std::string file = testing::TempDir() + "misfit" + std::to_string(getpid()) + ".log";
+  std::vector<ModelFrame> film = make_frames(1000, 50, 2);
+  for (size_t i = 0; i < film.size(); ++i) film[i].detail = i / 250 % 2 ? 2500 : 700;
+  for (const RateMode mode : {RateMode::Vbr, RateMode::Cbr}) {
+    const auto run = [&](const std::vector<ModelFrame>& frames, int pass, int first, int count) {
+      ModelCase c;
+      c.tune = [&](EncSettings& s) {
+        s.RCMode = static_cast<i32>(mode);
+        s.AvgBitrate = 4000000;
+        s.HssRate = s.CpbSize = mode == RateMode::Cbr ? 4000000 : 6000000;
+        s.BFramesCount = 2;
+        s.Pass = pass;
+        s.UpdateStatFile = pass == 1;
+        s.StatFirstRecord = first, s.StatRecordCount = count;
+        std::strcpy(s.StatFile, file.c_str());
+      };
+      return run_model(c, frames);
+    };
+    run(film, 1, 0, 0);
+    for (const auto& k : cases) {
+      std::vector<ModelFrame> frames = make_frames(1000, k.gop, 2);
+      for (size_t i = 0; i < frames.size(); ++i) frames[i].detail = film[i].detail * k.detail;
+      frames.erase(frames.begin(), frames.begin() + k.first);
+      if (k.count > 1) frames.resize(k.count);
+      const ModelResult r = run(frames, 2, k.first, k.count);
+      EXPECT_EQ(r.buffer_faults(), "") << k.what;
+      i64 used = 0;
+      int skipped = 0;
+      for (const ModelPicture& p : r.pictures) used += p.slice_bits, skipped += p.emergency;
+      const double seconds = double(frames.size()) / 25;
+      EXPECT_NEAR(double(used) / seconds, 4000000, 250000) << k.what;
+      EXPECT_EQ(skipped, 0) << k.what;
+    }
+  }
+  std::remove(file.c_str());
+}
+
 // At a constant rate easy scenes can't save for later ones once the buffer is full, and hard ones can't take
 // more than it holds. Within a scene nothing may show of that.
 TEST(SecondPass, KeepsScenesSteadyAtAConstantRate) {

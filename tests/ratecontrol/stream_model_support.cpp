@@ -76,7 +76,7 @@ class Session {
       }
     }
     while (!flights_.empty()) Deliver();
-    double seconds = frames_.size() / double(case_.fps), bits = 0, codings = 0;
+    double seconds = double(time_) / (2 * case_.fps), bits = 0, codings = 0;
     for (const ModelPicture& p : result_.pictures) {
       bits += p.bits;
       codings += p.codings;
@@ -124,7 +124,7 @@ class Session {
     if (frame.type != 'B') c.flags |= kPicReference;
     if (frame.type == 'I' && !field) c.flags |= kPicIdr | kPicGopStart;
     c.display_number = c.coding_number = 2 * index + field;
-    c.duration = 2 / fields;
+    c.duration = frame.duration / fields;
     c.start_time = time_;
     c.cpb_removal_delay = static_cast<i32>(time_ - gop_start_);
     if (c.flags & kPicGopStart) gop_start_ = time_;
@@ -144,7 +144,7 @@ class Session {
       e.type = picture_type(frames_[i].type);
       e.complexity = complexity(frames_[i], false);
       e.kind = static_cast<i32>(frames_[i].kind);
-      e.duration = 2;
+      e.duration = frames_[i].duration;
       e.intra_mb_count = 100, e.inter_mb_count = 3500, e.static_mb_count = 1000;
       c.lookahead.push_back(e);
     }

@@ -17,6 +17,7 @@ struct ModelFrame {
   double detail = 1500;  // intra complexity of a macroblock
   double motion = 0.3;   // inter complexity over intra complexity
   FrameKind kind = FrameKind::Normal;
+  int duration = 2;  // ticks
 };
 
 struct ModelCase {
