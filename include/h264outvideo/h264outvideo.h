@@ -22,7 +22,8 @@ extern "C" {
 
 /* ---- What the host lends --------------------------------------------------------------------------- */
 
-/* Takes a resource name and returns the host's function, or null for the library's own:
+/* Takes a resource name and returns the host's function, or null for the library's own, which prints to the
+ * console. To hear nothing, return a function that does nothing. Lines come without an end of line.
  *   "malloc"      void* (size_t size)             "free"  void (void* block); both or neither
  *   "err_printf", "wrn_printf", "inf_printf"      void (const char* format, ...)
  *   "dbg_printf"  void (void* instance, int level, const char* format, ...)
@@ -69,7 +70,7 @@ typedef enum AuxInfoId {
 typedef struct AuxSequenceInfo {
   uint32_t reserved0;
   uint32_t frame_rate_code; /* 1 23.976, 2 24, 3 25, 4 29.97, 5 30, 6 50, 7 59.94, 8 60; 0 another rate */
-  uint32_t bit_rate;        /* bit/s */
+  uint32_t bit_rate;        /* bit/s: measured so far, at first that of the settings */
   uint32_t max_bit_rate;    /* bit/s */
   uint32_t pulldown_mode;
   uint32_t cpb_bytes;
@@ -129,7 +130,7 @@ typedef struct AuxStatisticsInfo {
   double coded_kbits;
   double average_kbits_per_second;
   double frames_per_second;
-  double psnr_picture[4]; /* Y, U, V, all; of the last picture */
+  double psnr_picture[4]; /* Y, U, V, all; of the last picture. 0 without calc_quality */
   double psnr_overall[4];
   double min_qp; /* of the last picture, as the next two */
   double max_qp;
@@ -198,7 +199,11 @@ H264_STATIC_ASSERT(sizeof(AuxTimestampInfo) == 32, "fixed size");
 #define H264_INIT_CHAPTERS 0x1000u     /* word: ChapterEntry*, valid for the session */
 #define H264_INIT_PREVIEW_HOOK 0x2000u /* word: DecodedPictureHook */
 
-/* An OutputStream that keeps the statistics of the first pass. Only its aux_info is called. */
+/* An OutputStream that keeps the statistics of the first pass. Only its aux_info is called:
+ *   first pass     PREPARE, BEGIN, a WRITE for each access unit, END
+ *   second pass    HAS_STATISTICS, GET_SIZE, READ, END, and then all that the first pass asks
+ * BEGIN starts an empty store: what was kept before it can go. Both passes take the same pictures, with
+ * bit_rate_mode 0 or 2. */
 typedef OutputStream MultipassStream;
 typedef enum MultipassRequest {
   H264_PASS_BEGIN = 0x100001,
@@ -241,6 +246,11 @@ typedef void (*DecodedPictureHook)(const DecodedPictureInfo* picture, int32_t ti
 
 /* ---- Handing over a picture ------------------------------------------------------------------------ */
 
+/* The picture has the size, the colour format and the depth of the settings. Its fourcc is
+ *   4:2:0   8 bits  I420, IYUV, YV12, NV12, NV21     10 bits  X010, or W010 with V before U
+ *   4:2:2   8 bits  I422, YV16                       10 bits  X210, or W210 with V before U
+ * A 10-bit sample is the value 0 to 1023 in two bytes, the lower one first. The library copies the picture
+ * before the call returns. A picture of another size is refused as one that can't be converted. */
 typedef struct InputVideoPlane {
   uint8_t* data;
   int32_t stride; /* bytes; negative for a picture stored upside down */
@@ -253,7 +263,7 @@ typedef struct InputVideoFrame {
   uint32_t fourcc;          /* first character in the lowest byte */
   uint32_t reserved;
   void* context;                                  /* the host's */
-  void (*release)(struct InputVideoFrame* frame); /* called when the picture is no longer needed, or null */
+  void (*release)(struct InputVideoFrame* frame); /* called before the call returns, or null */
 } InputVideoFrame;
 
 /* Options of a frame. Each one that says "word" takes the next word of the list, in this order. Words
@@ -265,12 +275,14 @@ typedef struct InputVideoFrame {
 #define H264_FRAME_BUFFER_LEVEL 0x1000000u  /* word: BufferLevel* */
 #define H264_FRAME_USER_INFO 0x10000000u    /* word: FrameUserInfo*, stays */
 #define H264_FRAME_FIELD_OFFSET 0x40000000u /* word: uint32_t*, fields to skip in the time stamps */
-#define H264_FRAME_PIC_STRUCT 0x80000000u   /* word: uint32_t*, pic_struct 0 to 8 */
+#define H264_FRAME_PIC_STRUCT 0x80000000u   /* word: uint32_t*, pic_struct 0 to 8; video_pulldown_flag 6 */
 #define H264_FRAME_TAG 0x100000u            /* word: a number, stays */
 #define H264_FRAME_SIDE_INFO 0x40000u       /* word: ReencodeSideInfo* */
 #define H264_FRAME_FORCE_KEY_PICTURE 0x800000u
 
-/* Takes a copy of the source or of the coded picture, in its own size and colour format. */
+/* Takes a copy of the source or of the coded picture, in the size and format of the input. It is filled from
+ * another thread once the picture is coded, maybe long after the call, and has to stay until then. One that
+ * stays for several frames is filled again for each: read it in `complete`. */
 typedef struct PreviewFrame {
   uint32_t width;
   uint32_t height;
@@ -282,7 +294,7 @@ typedef struct PreviewFrame {
 } PreviewFrame;
 #define H264_PREVIEW_FILLED 0x120u
 
-/* A user-data SEI message. */
+/* A user-data SEI message. Copied before the call returns. Dropped when stream_type is 0 or 3. */
 typedef struct UserDataRecord {
   uint32_t type; /* 1 registered (ITU-T T.35), 2 unregistered, with its 16-byte UUID in front */
   uint32_t size;
@@ -293,7 +305,7 @@ typedef struct UserDataRecord {
   uint32_t flags; /* bit 0: the library copies the record; set by h264OutVideoPutFrameV */
 } UserDataRecord;
 
-/* A new initial buffer fullness, in the settings' vbv_buffer_units. */
+/* Read, but without effect: the buffer model goes on as it is. */
 typedef struct BufferLevel {
   uint32_t reserved;
   int32_t level;
@@ -338,8 +350,10 @@ typedef struct EncoderHandle EncoderHandle;
 #define H264_CHECK_CORRECT 1u    /* correct what is wrong instead of refusing it */
 #define H264_CHECK_AUTO_LEVEL 2u /* choose the level */
 
-/* Fills `settings` for a preset. `interlace_mode` as in the settings; `name`, or null, takes the preset's
- * name. Returns 0, 4 when the defaults had to be adjusted, or 1. */
+/* Fills `settings` for a preset: 0 Baseline, 2 Main, 5 High, 6 High 10, 7 High 4:2:2; `encode --list-presets`
+ * lists them all. An id that isn't in use gives preset 0, as settings->video_type tells. `interlace_mode` as
+ * in the settings; `name`, or null, takes the preset's name. Returns 0, 4 when the defaults had to be
+ * adjusted, or 1. */
 H264_EXPORT int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t width, int32_t height,
                                                 double frame_rate, int32_t interlace_mode,
                                                 HostResourceCallback get_rc, OutVideoSettings* settings,
@@ -381,7 +395,9 @@ H264_EXPORT int32_t h264OutVideoPutFrame(EncoderHandle* handle, uint8_t* data, i
                                          uint32_t height, uint32_t fourcc, uint32_t options,
                                          const uintptr_t* words);
 
-/* Changes the settings of a running session, from the next IDR picture on. Returns 0 or 1. */
+/* Changes the settings of a running session, from the next IDR picture on that is put after the call: rates,
+ * quantisers, motion search, loop filter and colour description. The others stay. A lower bit rate wants a
+ * smaller bit_rate_buffer_size too, or few bits are left for the first seconds. Returns 0 or 1. */
 H264_EXPORT int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings);
 
 /* Delivers all pictures that are still being coded, or drops them when `abort` is set. The session goes on.

@@ -79,13 +79,13 @@ typedef struct OutVideoSettings {
   int32_t video_format;
   /* VUI video_full_range_flag 0 or 1; 2 = 1 when convert_pixel_range is 2 or 4, else 0; 0..2. */
   int32_t video_full_range;
-  /* VUI timing: time units per tick; 1..270000000. */
+  /* VUI timing: time units per tick, set from frame_rate; 1..270000000. */
   int32_t num_units_in_tick;
-  /* VUI timing: time units per second; 1..27000000. */
+  /* VUI timing: time units per second, set from frame_rate; 1..27000000. */
   int32_t time_scale;
-  /* Initial CPB fullness in the unit of vbv_buffer_units. */
+  /* Free part of the CPB at the start, in percent or bits; with vbv_buffer_units 2 the filled part. */
   int32_t vbv_buffer_fullness;
-  /* Target CPB fullness in the unit of vbv_buffer_units. */
+  /* Free part of the CPB that rate control aims at, in the same unit. */
   int32_t vbv_buffer_fullness_trg;
   /* 0: fullness in percent and bit_rate_buffer_size in bytes; 1: fullness in bits; 2: fullness in 90 kHz
      clock ticks (sizes in bits for 1 and 2); 0..2. */
@@ -108,7 +108,8 @@ typedef struct OutVideoSettings {
   int32_t use_min_frame_size;
   /* Checked, but without effect. */
   int32_t smooth_factor;
-  /* Flag: preview of the buffer fullness. */
+  /* Flag: preview of the buffer fullness. Brings at least 3 seconds of buffering and 2 of
+     encoding_buffering: switch it off for a short delay. */
   int32_t hrd_preview;
 
   /* Cropping and loop filter. */
@@ -141,8 +142,8 @@ typedef struct OutVideoSettings {
 
   /* Preset id (older video-type codes are mapped to preset ids by the library); 0..135. */
   int32_t video_type;
-  /* Pulldown mode; 0 = none. Modes 1, 2, 4 and 5 need a frame rate of 29.97, 30, 59.94 or 60; 0..8;
-     only 0 when interlace_mode is 1. */
+  /* Pulldown mode; 0 = none, 6 = as H264_FRAME_PIC_STRUCT says for each frame. Modes 1, 2, 4 and 5 need a
+     frame rate of 29.97, 30, 59.94 or 60; 0..8; only 0 when interlace_mode is 1. */
   int32_t video_pulldown_flag;
   uint8_t reserved_714[120];
   /* Flag: VUI overscan_appropriate_flag. */
@@ -156,7 +157,8 @@ typedef struct OutVideoSettings {
   /* Flag: always signal the sample aspect ratio as Extended_SAR instead of a predefined aspect_ratio_idc. */
   int32_t extended_sar;
   uint8_t reserved_7a0[260];
-  /* Stream type code; raised to 2 when write_seq_end_code is set; 0..3. */
+  /* What is written beside the pictures: 0 nothing, 1 SEI, 2 parameter sets and SEI, 3 parameter sets; raised
+     to 2 when write_seq_end_code is set; 0..3. */
   int32_t stream_type;
   uint8_t reserved_8a8[28];
   /* Luma sample depth in bits; 1..10; at most 8 below High 10. */
@@ -182,9 +184,10 @@ typedef struct OutVideoSettings {
   int32_t write_au_delimiters;
   /* Write end-of-sequence and end-of-stream NAL units; 0..2. */
   int32_t write_seq_end_code;
-  /* Timestamp writing mode; 0..2. */
+  /* Time codes in the picture timing SEI: 0 none, 1 yes, 2 always in full; 0..2. */
   int32_t write_timestamps;
-  /* Offset of the picture numbers in the timing information. */
+  /* Frame number of the first picture: time codes and time stamps begin there. 10:00:00:00 at 25 frames per
+     second is 900000. */
   int32_t timestamp_offset;
   /* Flag: the frame rate is not a whole number; set with the frame rate. */
   int32_t non_integer_rate;
@@ -273,13 +276,14 @@ typedef struct OutVideoSettings {
   int32_t pic_ar_x;
   /* Picture aspect ratio, vertical; -1 = not set; -1..1024, 0 excluded. */
   int32_t pic_ar_y;
-  /* Quality measurement mode; 0..3. */
+  /* Quality measurement: 0 none, 1 PSNR, 2 SSIM, 3 both; 0..3. */
   int32_t calc_quality;
   /* Cap on the processor features used, 0 = all that the processor offers; 0..9. */
   int32_t cpu_opt;
-  /* Number of worker threads; 0..256. */
+  /* Number of worker threads; 0 = one for each processor; 0..256. */
   int32_t num_threads;
-  /* Flag: live operation. */
+  /* Flag: live operation of rate control. The delay comes from hrd_preview, buffering, reordering_delay and
+     vcsd_mode. */
   int32_t live_mode;
   /* Input buffering, in seconds; 0..30. */
   int32_t buffering;
@@ -308,7 +312,7 @@ typedef struct OutVideoSettings {
   int32_t convert_pixel_range;
   /* Deinterlacing of the input; 0..4. */
   int32_t deinterlacing_mode;
-  /* Pictures coded in parallel; 0..8. */
+  /* Pictures coded in parallel; 0 = as the number of threads suggests; 0..8. */
   int32_t num_parallel_pics;
   uint8_t reserved_ba4[1120];
 
