@@ -7,7 +7,16 @@
 namespace h264 {
 namespace {
 
-// Compilers take samples above 8 bits through memory here.
+// Rows of 32 bytes: compilers copy them by halves, and average them through memory.
+inline void copy_16xh_lanes(u16* dst, const u16* src, int ds, int ss, int h) {
+  using V = Lanes<16>;
+  each_row(h, [&] {
+    for (int x = 0; x < 16; x += V::kLanes) V::load(src + x).store(dst + x);
+    dst += ds;
+    src += ss;
+  });
+}
+
 template <int Width>
 void avg_wxh_lanes(u16* dst, const u16* a, const u16* b, int ds, int ss, int h) {
   using V = Lanes<Width>;

@@ -41,17 +41,20 @@ struct AverageRows {
   }
 };
 
-// Adds up measure(current, reference) of the whole block. h is a multiple of 4.
+// Adds up measure(current, reference) of the whole block.
 template <class Sum, class Current, class Reference, class Measure>
 [[gnu::always_inline]] inline Sum sum_vectors(Current cur, Reference ref, int h, Measure measure) {
   Sum sum = Sum::splat(0);
-  for (; h > 0; h -= 4, cur.skip(4), ref.skip(4)) {
+  do {
     for (int y = 0; y < 4; y += cur.kAtOnce) {
       for (int x = 0; x < cur.kWidth; x += Current::Vector::kLanes) {
         sum = sum + measure(cur.load(y, x), ref.load(y, x));
       }
     }
-  }
+    cur.skip(4);
+    ref.skip(4);
+    h -= 4;
+  } while (h > 0);
   return sum;
 }
 
@@ -62,6 +65,7 @@ struct Ssd {
   template <class Current, class Reference>
   [[gnu::always_inline]] static u32 measure(Current cur, Reference ref, int h) {
     using V = typename Current::Vector;
+    if (h == 0) return 0;
     return total(sum_vectors<typename V::Wide>(cur, ref, h, [](V c, V r) {
       const V d = c - r;
       return multiply_add(d, d);
@@ -69,12 +73,12 @@ struct Ssd {
   }
 };
 
-// The sums of the left and the right half of the columns, if there are 16.
+// One sum for each eight bytes of a vector.
 template <class Current, class Reference>
-[[gnu::always_inline]] inline I32x4 sad_halves(Current cur, Reference ref, int h) {
+[[gnu::always_inline]] inline auto sum_distances(Current cur, Reference ref, int h) {
   using V = typename Current::Vector;
   // In this order the current block needs no load of its own.
-  return fold(sum_vectors<typename V::Sums>(cur, ref, h, [](V c, V r) { return distances(r, c); }));
+  return sum_vectors<typename V::Sums>(cur, ref, h, [](V c, V r) { return distances(r, c); });
 }
 
 struct Sad {
@@ -85,7 +89,7 @@ struct Sad {
   [[gnu::always_inline]] static u32 measure(Current cur, Reference ref, int h) {
     using V = typename Current::Vector;
     if constexpr (std::is_same_v<V, Bytes<Current::kWidth>>) {
-      return total(sad_halves(cur, ref, h));
+      return total_of_pairs(fold(sum_distances(cur, ref, h)));
     } else {
       // h is at most 16, so that no 16-bit lane gathers more than 32 differences.
       const V sums = sum_vectors<V>(cur, ref, h, [](V c, V r) { return magnitude(c - r); });
@@ -115,13 +119,14 @@ inline typename V::Wide satd_band(V r0, V r1, V r2, V r3) {
   return multiply_add(sums + diffs, V::splat(1));
 }
 
-// The same of four rows that lie two to a vector.
-template <class V>
+// The same of four rows that lie two to a vector; rows of 4 columns two to each 128 bits.
+template <int Width, class V>
 inline typename V::Wide satd_band(V r01, V r23) {
   const V sum = r01 + r23, diff = r01 - r23;
-  const V even = first_halves(sum, diff), odd = second_halves(sum, diff);
+  const V even = Width == 4 ? interleave_low64(sum, diff) : first_halves(sum, diff);
+  const V odd = Width == 4 ? interleave_high64(sum, diff) : second_halves(sum, diff);
   const V top = even + odd, bottom = even - odd;
-  const V add = V::splat(1), subtract = V::splat(1, -1);
+  const V add = V::splat(1, 1), subtract = V::splat(1, -1);
   const V sums = magnitude(pack(multiply_add(top, add), multiply_add(bottom, add)));
   const V diffs = magnitude(pack(multiply_add(top, subtract), multiply_add(bottom, subtract)));
   // The larger of two neighbours, in the place of the first.
@@ -136,19 +141,43 @@ struct Satd {
   [[gnu::always_inline]] static u32 measure(Current cur, Reference ref, int h) {
     using V = typename Current::Vector;
     auto sum = V::Wide::splat(0);
-    for (; h > 0; h -= 4, cur.skip(4), ref.skip(4)) {
+    do {
       for (int x = 0; x < cur.kWidth; x += V::kLanes) {
         const auto difference = [&](int y) { return cur.load(y, x) - ref.load(y, x); };
         if constexpr (cur.kAtOnce == 2) {
-          sum = sum + satd_band(difference(0), difference(2));
+          sum = sum + satd_band<cur.kWidth>(difference(0), difference(2));
         } else {
           sum = sum + satd_band(difference(0), difference(1), difference(2), difference(3));
         }
       }
-    }
+      cur.skip(4);
+      ref.skip(4);
+      h -= 4;
+    } while (h > 0);
     return 2 * total(sum);
   }
 };
+
+#ifdef __AVX2__
+// Four columns fill a vector with two bands.
+struct SatdOfTwoBands {
+  template <class Pel, int Width>
+  using Vector = I16x16;
+
+  template <class Current, class Reference>
+  [[gnu::always_inline]] static u32 measure(Current cur, Reference ref, int h) {
+    auto sum = I32x8::splat(0);
+    do {
+      const I16x16 upper = cur.load(0) - ref.load(0), lower = cur.load(4) - ref.load(4);
+      sum = sum + satd_band<4>(first_halves(upper, lower), second_halves(upper, lower));
+      cur.skip(8);
+      ref.skip(8);
+      h -= 8;
+    } while (h > 0);
+    return 2 * total(sum);
+  }
+};
+#endif
 
 template <class Measure, class Pel, int Width, int Height>
 u32 measure_packed_lanes(const Pel* cur, const Pel* ref) {
@@ -160,7 +189,7 @@ u32 measure_packed_lanes(const Pel* cur, const Pel* ref) {
 template <class Measure, class Pel, int Width, class Reference>
 [[gnu::always_inline]] inline u32 measure_rows(const Pel* cur, int cs, Reference ref, int h) {
   using V = typename Measure::template Vector<Pel, Width>;
-  if (Width == 16 && cs == 16) return Measure::measure(Rows<V, Pel, Width, 16>{cur}, ref, h);
+  if (Width >= 8 && cs == 16) return Measure::measure(Rows<V, Pel, Width, 16>{cur}, ref, h);
   return Measure::measure(Rows<V, Pel, Width>{cur, cs}, ref, h);
 }
 
@@ -169,6 +198,14 @@ u32 measure_lanes(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
   using Block = Rows<typename Measure::template Vector<Pel, Width>, Pel, Width>;
   return measure_rows<Measure, Pel, Width>(cur, cs, Block{ref, rs}, h);
 }
+
+#ifdef __AVX2__
+template <class Pel>
+u32 satd_4xh_lanes(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
+  return h > 4 ? measure_lanes<SatdOfTwoBands, Pel, 4>(cur, ref, cs, rs, h)
+               : measure_lanes<Satd, Pel, 4>(cur, ref, cs, rs, h);
+}
+#endif
 
 template <class Measure, class Pel, int Width>
 u32 measure_average_lanes(const Pel* cur, const Pel* r0, const Pel* r1, int cs, int rs, int h) {
@@ -185,11 +222,11 @@ u32 sad_s16_lanes(const Pel* cur, const Pel* ref, int rs, u16*) {
 inline u32 sad_16x16_s16_parts_lanes(const u8* cur, const u8* ref, int rs, u16 parts[4]) {
   using Current = Rows<Bytes<16>, u8, 16, 16>;
   using Reference = Rows<Bytes<16>, u8, 16>;
-  const I32x4 top = sad_halves(Current{cur}, Reference{ref, rs}, 8);
-  const I32x4 bottom = sad_halves(Current{cur + 128}, Reference{ref + 8 * rs, rs}, 8);
-  const __m128i quarters = pack(top, bottom).v;  // a quarter and a zero, four times
+  const auto top = sum_distances(Current{cur}, Reference{ref, rs}, 8);
+  const auto bottom = sum_distances(Current{cur + 128}, Reference{ref + 8 * rs, rs}, 8);
+  const __m128i quarters = fold(pack(top, bottom)).v;  // a quarter and a zero, four times
   _mm_storel_epi64(reinterpret_cast<__m128i*>(parts), _mm_packs_epi32(quarters, quarters));
-  return total(top + bottom);
+  return total(I32x4{quarters});
 }
 
 inline u32 sad_16x16_s16_parts_lanes(const u16* cur, const u16* ref, int rs, u16 parts[4]) {

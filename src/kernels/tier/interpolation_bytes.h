@@ -18,9 +18,9 @@ inline V byte_pair(int even, int odd) {
 }
 
 // The six taps on three pairs of neighbours.
-template <class Bytes>
-inline typename Bytes::Words six_tap_pairs(Bytes ab, Bytes cd, Bytes ef) {
-  using V = typename Bytes::Words;
+template <class Samples>
+inline typename Samples::Words six_tap_pairs(Samples ab, Samples cd, Samples ef) {
+  using V = typename Samples::Words;
   return multiply_add(ab, byte_pair<V>(1, -5)) + multiply_add(cd, byte_pair<V>(20, 20)) +
          multiply_add(ef, byte_pair<V>(-5, 1));
 }
@@ -41,10 +41,10 @@ inline V centre_sample(const V* sums) {
 }
 
 // Vertical half samples between rows 2 and 3 of six; p is in the first.
-template <class Bytes>
-inline Bytes half_below(const u8* p, int stride) {
-  Bytes row[6];
-  for (int i = 0; i < 6; ++i) row[i] = Bytes::load(p + i * stride);
+template <class Samples>
+inline Samples half_below(const u8* p, int stride) {
+  Samples row[6];
+  for (int i = 0; i < 6; ++i) row[i] = Samples::load(p + i * stride);
   return pack_bytes(
       rounded_shift<5>(six_tap_pairs(interleave_low(row[0], row[1]), interleave_low(row[2], row[3]),
                                      interleave_low(row[4], row[5]))),
@@ -55,21 +55,21 @@ inline Bytes half_below(const u8* p, int stride) {
 // As many columns as fill a vector. src and planes are in the first row and column; h is at most 16.
 //
 // Pairs of neighbours start at every second column, so the horizontal sums part in two.
-template <class Bytes>
+template <class Samples>
 inline void halfpel_rows(const u8* src, u8* planes, int h, int stride) {
-  using V = typename Bytes::Words;
+  using V = typename Samples::Words;
   V even[16 + 6], odd[16 + 6];
   u8* out = planes;
   for (int row = 0; row < h + 6; ++row, src += stride, out += 128) {
-    const V e = six_tap_pairs(Bytes::load(src - 2), Bytes::load(src), Bytes::load(src + 2));
-    const V o = six_tap_pairs(Bytes::load(src - 1), Bytes::load(src + 1), Bytes::load(src + 3));
-    even[row].v = e.v;
-    odd[row].v = o.v;
-    Bytes::load(src).store(out);
+    const V e = six_tap_pairs(Samples::load(src - 2), Samples::load(src), Samples::load(src + 2));
+    const V o = six_tap_pairs(Samples::load(src - 1), Samples::load(src + 1), Samples::load(src + 3));
+    even[row] = e;
+    odd[row] = o;
+    Samples::load(src).store(out);
     join_columns(rounded_shift<5>(e), rounded_shift<5>(o)).store(out + 32);
   }
   out = planes + 2 * 128;
-  for (int row = 0; row <= h; ++row) half_below<Bytes>(planes + 128 * row, 128).store(out + 128 * row + 64);
+  for (int row = 0; row <= h; ++row) half_below<Samples>(planes + 128 * row, 128).store(out + 128 * row + 64);
   for (int row = 0; row <= h; ++row) {
     join_columns(centre_sample(even + row), centre_sample(odd + row)).store(out + 128 * row + 96);
   }
@@ -83,13 +83,13 @@ inline void halfpel_planes_bytes(const u8* src, u8* planes, int w, int h, int st
   if constexpr (Wide::kLanes == 16) halfpel_column<I16x8, u8, 8>(src + 16, planes + 16, h, stride);
 }
 
-// Chroma: the weights of a row's pairs, and of the row below it. All four add up to 64.
+// Chroma: the weights of a row's pairs, and of the row below it. All four add up to 64, so that both bytes of
+// a pair can be multiplied at once.
 struct ChromaWeights {
   I16x8 above, below;
 
   ChromaWeights(int dx, int dy)
-      : above(byte_pair<I16x8>((8 - dx) * (8 - dy), dx * (8 - dy))),
-        below(byte_pair<I16x8>((8 - dx) * dy, dx * dy)) {}
+      : above(I16x8::splat((8 - dx + 256 * dx) * (8 - dy))), below(I16x8::splat((8 - dx + 256 * dx) * dy)) {}
 
   I16x8 operator()(U8x16 pairs, U8x16 next) const {
     return rounded_shift<6>(multiply_add(pairs, above) + multiply_add(next, below));

@@ -32,6 +32,17 @@ inline u32 total(I32x4 a) {
   return static_cast<u32>(_mm_cvtsi128_si32(_mm_add_epi32(pairs, _mm_shuffle_epi32(pairs, 0xB1))));
 }
 
+// Eight bytes from each address.
+inline __m128i load_halves(const void* a, const void* b) {
+  const __m128i first = _mm_loadl_epi64(static_cast<const __m128i*>(a));
+  return _mm_castps_si128(_mm_loadh_pi(_mm_castsi128_ps(first), static_cast<const __m64*>(b)));
+}
+
+// The total of sums in every second lane; the others are 0.
+inline u32 total_of_pairs(I32x4 a) {
+  return static_cast<u32>(_mm_cvtsi128_si32(_mm_add_epi32(a.v, _mm_unpackhi_epi64(a.v, a.v))));
+}
+
 struct I16x8 {
   using Wide = I32x4;
   static constexpr int kLanes = 8;
@@ -55,10 +66,7 @@ struct I16x8 {
   static I16x8 load(const u8* a, const u8* b) {
     return widen(_mm_unpacklo_epi32(_mm_loadu_si32(a), _mm_loadu_si32(b)));
   }
-  static I16x8 load(const u16* a, const u16* b) {
-    return {_mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(a)),
-                               _mm_loadl_epi64(reinterpret_cast<const __m128i*>(b)))};
-  }
+  static I16x8 load(const u16* a, const u16* b) { return {load_halves(a, b)}; }
 
   // Stores clip to what the destination can hold.
   void store(u8* p) const { _mm_storel_epi64(reinterpret_cast<__m128i*>(p), _mm_packus_epi16(v, v)); }
@@ -128,6 +136,8 @@ inline I16x8 window(I16x8 a, I16x8 b) {
 // Odd lanes in the place of the even ones before them; zeros in theirs.
 inline I16x8 next_lane(I16x8 a) { return {_mm_srli_epi32(a.v, 16)}; }
 
+inline I16x8 fold(I16x8 a) { return a; }
+
 // The first or the second halves of two vectors.
 inline I16x8 first_halves(I16x8 a, I16x8 b) { return interleave_low64(a, b); }
 inline I16x8 second_halves(I16x8 a, I16x8 b) { return interleave_high64(a, b); }
@@ -155,10 +165,7 @@ struct U8x16 {
   static U8x16 splat(int x) { return {_mm_set1_epi8(static_cast<char>(x))}; }
   static U8x16 load(const u8* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
   // Eight of each of two rows, or four of each of four.
-  static U8x16 load(const u8* a, const u8* b) {
-    return {_mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(a)),
-                               _mm_loadl_epi64(reinterpret_cast<const __m128i*>(b)))};
-  }
+  static U8x16 load(const u8* a, const u8* b) { return {load_halves(a, b)}; }
   static U8x16 load(const u8* a, const u8* b, const u8* c, const u8* d) {
     return {_mm_unpacklo_epi64(_mm_unpacklo_epi32(_mm_loadu_si32(a), _mm_loadu_si32(b)),
                                _mm_unpacklo_epi32(_mm_loadu_si32(c), _mm_loadu_si32(d)))};
@@ -230,13 +237,20 @@ struct I16x16 {
   static I16x16 splat(int x) { return {_mm256_set1_epi16(static_cast<i16>(x))}; }
   static I16x16 splat(int even, int odd) { return {_mm256_set1_epi32((odd * 65536) | (even & 0xFFFF))}; }
 
+  static I16x16 join(I16x8 low, I16x8 high) {
+    return {_mm256_inserti128_si256(_mm256_castsi128_si256(low.v), high.v, 1)};
+  }
   static I16x16 widen(U8x16 bytes) { return {_mm256_cvtepu8_epi16(bytes.v)}; }
   static I16x16 load(const u8* p) { return widen(U8x16::load(p)); }
   static I16x16 load(const u16* p) { return {_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p))}; }
-  // Eight samples of each of two rows.
+  // Eight samples of each of two rows, or four of each of four.
   static I16x16 load(const u8* a, const u8* b) { return widen(U8x16::load(a, b)); }
-  static I16x16 load(const u16* a, const u16* b) {
-    return {_mm256_inserti128_si256(_mm256_castsi128_si256(I16x8::load(a).v), I16x8::load(b).v, 1)};
+  static I16x16 load(const u8* a, const u8* b, const u8* c, const u8* d) {
+    return widen(U8x16::load(a, b, c, d));
+  }
+  static I16x16 load(const u16* a, const u16* b) { return join(I16x8::load(a), I16x8::load(b)); }
+  static I16x16 load(const u16* a, const u16* b, const u16* c, const u16* d) {
+    return join(I16x8::load(a, b), I16x8::load(c, d));
   }
 
   void store(u8* p) const {
@@ -274,6 +288,10 @@ struct I16x16 {
 };
 
 inline I16x16 next_lane(I16x16 a) { return {_mm256_srli_epi32(a.v, 16)}; }
+
+inline I16x8 fold(I16x16 a) {
+  return {_mm_add_epi16(_mm256_castsi256_si128(a.v), _mm256_extracti128_si256(a.v, 1))};
+}
 
 inline I16x16 first_halves(I16x16 a, I16x16 b) { return {_mm256_permute2x128_si256(a.v, b.v, 0x20)}; }
 inline I16x16 second_halves(I16x16 a, I16x16 b) { return {_mm256_permute2x128_si256(a.v, b.v, 0x31)}; }

@@ -36,9 +36,13 @@ constexpr KernelTable<Pel> lanes_table() {
   t.ssd = lanes_distortion_set<Ssd, Pel>();
   t.ssd.packed[1] = measure_packed_lanes<Ssd, Pel, 16, 4>;
   t.satd = lanes_distortion_set<Satd, Pel>();
+#ifdef __AVX2__
+  t.satd.h[0] = satd_4xh_lanes<Pel>;
+#endif
   if constexpr (sizeof(Pel) == 1) {
     t.row_sad_value = row_sad_value_lanes;
   } else {
+    t.copy_h[2] = copy_16xh_lanes;
     t.avg_h[1] = avg_wxh_lanes<8>;
     t.avg_h[2] = avg_wxh_lanes<16>;
   }
@@ -66,6 +70,7 @@ constexpr KernelTable<Pel> lanes_table() {
     t.chroma_mc[1] = chroma_mc_4_bytes;
     t.chroma_mc[2] = chroma_mc_8_bytes;
     t.halfpel_planes = halfpel_planes_bytes;
+    t.mad_16x16[0] = mad_16x16_by4_bytes;
   }
 #endif
   t.row_weighted_pred = row_weighted_pred_lanes<Pel, Depth>;

@@ -27,6 +27,31 @@ u32 mad_16x16_by4_lanes(const Pel* block) {
   return total(multiply_add(sum, one));
 }
 
+#ifdef __SSSE3__
+// Four rows at a time, in each 128 bits.
+inline u32 mad_16x16_by4_bytes(const u8* block) {
+  using V = Bytes<16>;
+  constexpr int kBands = V::kLanes / 16;
+  const typename V::Words byte_ones = V::Words::splat(0x0101), ones = V::Words::splat(1, 1);
+  const U8x16 spread{_mm_setr_epi8(0, 0, 0, 0, 4, 4, 4, 4, 8, 8, 8, 8, 12, 12, 12, 12)};
+  auto sum = V::Sums::splat(0);
+  for (int band = 0; band < 4; band += kBands, block += 64 * kBands) {
+    const auto row = [&](int y) {
+      if constexpr (kBands == 2)
+        return V::load(block + 16 * y, block + 16 * y + 64);
+      else
+        return V::load(block + 16 * y);
+    };
+    const V r0 = row(0), r1 = row(1), r2 = row(2), r3 = row(3);
+    const auto pairs = multiply_add(r0, byte_ones) + multiply_add(r1, byte_ones) +
+                       multiply_add(r2, byte_ones) + multiply_add(r3, byte_ones);
+    const V means = shuffle(V{(multiply_add(pairs, ones) >> 4).v}, spread);
+    sum = sum + distances(r0, means) + distances(r1, means) + distances(r2, means) + distances(r3, means);
+  }
+  return total_of_pairs(fold(sum));
+}
+#endif
+
 inline u32 row_sad_value_lanes(const u8* row, int value, int n) {
   using V = Bytes<16>;
   const V values = V::splat(value);
