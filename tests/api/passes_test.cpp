@@ -111,7 +111,9 @@ TEST(Passes, MeetInAFile) {
   ASSERT_TRUE(mkdtemp(folder));
   ASSERT_EQ(chdir(folder), 0);
   const Clip clip{176, 144, 8, false, true};
-  Host host(test_host::make_settings(5, clip, kFields), clip);
+  test_host::Fields fields = kFields;
+  fields.push_back({"leading_b_frames", 1});  // their numbers are below 0
+  Host host(test_host::make_settings(5, clip, fields), clip);
   test_host::take_messages();
   run(host, H264_INIT_FILE_PASS);
   run(host, 0);  // has nothing to do with the file

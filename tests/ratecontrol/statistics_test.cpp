@@ -60,7 +60,7 @@ TEST_F(Statistics, RefuseWhatIsDamaged) {
   struct {
     size_t word;  // of the second record; the header's words count before 0
     i32 value;
-  } const damages[] = {{0, 4},   {0, -1},  {4, 53},  {4, -1},  {7, -2},
+  } const damages[] = {{0, 4},   {0, -1},  {4, 53},  {4, -1},  {5, -15}, {7, -2},
                        {10, -1}, {11, -1}, {12, -1}, {13, -1}, {15, -1}};
   for (const auto& d : damages) {
     std::string bad = good;
