@@ -9,10 +9,6 @@ namespace h264 {
 
 constexpr double kLeastScale = 0.01;  // in divisions
 
-// By how many seconds' bits a variable rate may be off before only the average counts, and in what time it
-// comes back.
-constexpr double kTolerance = 2, kTimeToReturn = 10;
-
 double ABR_RC::OnePassScale(const EncFrameContext& c) {
   const int t = record_.type;
   ahead_.isolated = c.frame && c.frame->group_end;
@@ -104,19 +100,26 @@ double ABR_RC::BalanceBits() const {
 
 double ABR_RC::ModelScale(double complexity) {
   const double power = std::pow(std::max(complexity, 10.0), 0.6);
-  if (hrd_.IsEnabled() && hrd_.IsCbr()) return power / rate_factor_;
-  vbr_factor_ = past_.target > 0 ? VbrFactor() : last_scale_[kPictureP] / power;
-  return power * vbr_factor_;
+  model_factor_ = past_.target > 0 ? ModelFactor() : last_scale_[kPictureP] / power;
+  return power * model_factor_;
 }
 
 // The whole past gives a steady quality through easy and hard scenes. The farther that leads from the average
 // rate, the more it yields to the factor that meets the rate with pictures like the last ones.
-double ABR_RC::VbrFactor() const {
-  const double seconds = Overspend() / (bits_per_tick_ * hrd_.GetTickRate());
-  const double share = std::clamp(1 - seconds / kTimeToReturn, 0.5, 2.0);  // of the average rate
+double ABR_RC::ModelFactor() const {
+  // By how many seconds' bits the stream is off, how many make only the average count, and in what time they
+  // shall be made good. At a constant rate nothing but the buffer can hold them: what it can't is filler.
+  double seconds = Overspend() / (bits_per_tick_ * hrd_.GetTickRate()), tolerance = 2, time_to_return = 10;
+  if (hrd_.IsEnabled() && hrd_.IsCbr()) {
+    const double buffer = double(hrd_.GetCpbSize()) / hrd_.GetBitRate();
+    seconds = (0.6 - hrd_.GetFullnessRatio()) * buffer;
+    tolerance = 0.4 * buffer;
+    time_to_return = 2 * buffer;
+  }
+  const double share = std::clamp(1 - seconds / time_to_return, 0.5, 2.0);  // of the average rate
   const double steady = past_.Factor(), exact = recent_.Factor() / share;
   if ((exact > steady) != (seconds > 0)) return steady;  // leads back by itself
-  return steady * std::pow(exact / steady, std::min(std::abs(seconds) / kTolerance, 1.0));
+  return steady * std::pow(exact / steady, std::min(std::abs(seconds) / tolerance, 1.0));
 }
 
 double ABR_RC::BPictureScale() {

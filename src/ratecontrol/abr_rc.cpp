@@ -11,9 +11,8 @@ namespace {
 // The end of the stream is planned for over this many pictures.
 constexpr i64 kMostPicturesLeft = 100;
 
-// What a variable rate remembers, in seconds.
+// What the one-pass model remembers, in seconds.
 constexpr double kPast = 60, kRecent = 2;
-constexpr double kFirstGuess = 0.3;  // the weight of the first scale
 
 double p_units(int type) { return kTypeFactor[type] / kPFactor; }
 
@@ -38,8 +37,6 @@ void ABR_RC::Init(const CodingContext& coding) {
   }
   if (initialised_) {
     // The model's past now counts as if it had been coded for the new rate.
-    complexity_sum_ *= old_rate / bits_per_tick_;
-    AddPlannedBits(0);
     past_.target *= bits_per_tick_ / old_rate;
     recent_.target *= bits_per_tick_ / old_rate;
     return;
@@ -66,7 +63,6 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
   plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
   if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) LeavePlan();
-  if (pass_ >= 2 && c.type == kPictureP) smoothed_complexity_ = complexity_;  // for LeavePlan
   if (needs_estimate_) EstimateFirstScale();
   needs_estimate_ = false;
 
@@ -83,17 +79,13 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   return record_.qp = forced ? c.qp : qp;
 }
 
-// More pictures than the first pass had: the rest is coded in one pass. Its model starts anew, as if the
-// scales that the plan has reached had met the rate for a while: an estimate in their place would show as a
-// jump.
+// More pictures than the first pass had: the rest is coded in one pass. Its model starts anew, from the
+// scales that the plan has reached: an estimate in their place would show as a jump.
 void ABR_RC::LeavePlan() {
-  constexpr double kSeconds = 3;
+  constexpr double kSeconds = 3;  // for which the rate counts as met
   pass_ = 1;
   plan_.reset();
   spent_bits_ = target_bits_ = kSeconds * hrd_.GetTickRate() * bits_per_tick_;
-  complexity_sum_ = 0;
-  if (smoothed_complexity_ <= 0) smoothed_complexity_ = complexity_;  // there was no P picture
-  AddPlannedBits(target_bits_ * last_scale_[kPictureP] / std::pow(std::max(smoothed_complexity_, 10.0), 0.6));
 }
 
 i32 ABR_RC::GetStatsRecordCount() const {
@@ -102,11 +94,6 @@ i32 ABR_RC::GetStatsRecordCount() const {
 
 const RcPictureRecord* ABR_RC::GetStatsRecord(i32 number) const {
   return plan_ ? plan_->FindRecord(number) : nullptr;
-}
-
-void ABR_RC::AddPlannedBits(double bits) {
-  complexity_sum_ += bits;
-  rate_factor_ = (target_bits_ + 1) / (complexity_sum_ + 1);
 }
 
 void ABR_RC::EstimateFirstScale() {
@@ -213,13 +200,17 @@ void ABR_RC::Spending::Add(double bits, double factor, double target_bits, doubl
 
 // The scales of all pictures follow those that the model gives to P pictures.
 void ABR_RC::LearnFactor(double bits, int qp) {
-  if (vbr_factor_ <= 0) return;
+  if (model_factor_ <= 0) return;
   if (record_.type == kPictureP || smoothed_p_count_ == 0)
-    used_factor_ = vbr_factor_ * qp_to_scale(kPictureP, qp) / scale_of_model_;
+    used_factor_ = model_factor_ * qp_to_scale(kPictureP, qp) / scale_of_model_;
   if (used_factor_ <= 0) return;
   const double second = bits_per_tick_ * hrd_.GetTickRate();
   const double target = record_.duration * bits_per_tick_;
-  if (past_.target <= 0) past_ = recent_ = {kFirstGuess * second * used_factor_, kFirstGuess * second};
+  if (past_.target <= 0) {
+    // The first scale was a guess. A constant rate can't afford to hold on to it.
+    const double weight = (hrd_.IsEnabled() && hrd_.IsCbr() ? 0.03 : 0.3) * second;
+    past_ = recent_ = {weight * used_factor_, weight};
+  }
   past_.Add(bits, used_factor_, target, std::exp(-target / (kPast * second)));
   recent_.Add(bits, used_factor_, target, std::exp(-target / (kRecent * second)));
 }
@@ -236,7 +227,6 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   const double headers = header_bits_ > 0.3 * bits ? double(header_bits_) : 0;
   complexity_sum_ +=
       (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
-  rate_factor_ = (target_bits_ + 1) / (complexity_sum_ + 1);
   LearnFactor(std::max(bits - headers, 1.0), c ? c->qp : record_.qp);
 
   if (t < kPictureB) {

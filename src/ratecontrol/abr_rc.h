@@ -20,7 +20,7 @@ class ABR_RC final : public RateControl {
                      i32 previous_filler, bool may_lower, i64& pad_bits) override;
   void EndPicture(const EncFrameContext* context, i64 access_unit_bits, bool final) override;
 
-  void AddPlannedBits(double bits) override;
+  void AddPlannedBits(double bits) override { complexity_sum_ += bits; }
 
   bool IsCbr() const override { return cbr_; }
   bool IsVbr() const override { return !cbr_; }
@@ -71,7 +71,7 @@ class ABR_RC final : public RateControl {
   double WithIntraBias(double scale) const;
   double FitToBuffer(const EncFrameContext& context, double scale);
   double ModelScale(double complexity);
-  double VbrFactor() const;
+  double ModelFactor() const;
   double Overspend() const { return spent_bits_ - target_bits_; }
   double SpendRatio() const { return target_bits_ > 0 ? spent_bits_ / target_bits_ : 1; }
   double ExcessAt(double scale) const;
@@ -111,11 +111,10 @@ class ABR_RC final : public RateControl {
   double last_scale_[4] = {};
   double i_memo_ = 0, p_memo_ = 0;  // of the last I and P picture, for B pictures
   double complexity_sum_ = 0;       // bits x scale / complexity^0.6
-  double rate_factor_ = 1;
-  double vbr_factor_ = 0;      // variable rate: of the last scale to complexity^0.6
-  double scale_of_model_ = 0;  // what the factor gave, before overspending and the buffer changed it
-  double used_factor_ = 0;     // the factor that would have given the scale in use
-  Spending past_, recent_;     // at a variable rate
+  double model_factor_ = 0;         // of the last scale to complexity^0.6
+  double scale_of_model_ = 0;       // what the factor gave, before overspending and the buffer changed it
+  double used_factor_ = 0;          // the factor that would have given the scale in use
+  Spending past_, recent_;
   double smoothed_complexity_ = 0, smoothed_weight_ = 0;
   double smoothed_p_qp_ = 0;
   i32 smoothed_p_count_ = 0;

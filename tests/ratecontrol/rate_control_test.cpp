@@ -174,6 +174,24 @@ TEST(ConstantRate, CodesPicturesThatLastLongerThanTheBuffer) {
   for (const ModelPicture& p : run_model(c, frames).pictures) ASSERT_TRUE(p.qp < 40 && !p.emergency) << p.qp;
 }
 
+// What was hard and is over must not keep the rest coarse: the rate would go into filler.
+TEST(ConstantRate, RecoversFromHardScenes) {
+  std::vector<ModelFrame> frames = make_frames(1500, 50, 2);
+  for (size_t i = 0; i < frames.size(); ++i) frames[i].detail = i < 750 ? 5000 : 300;
+  ModelCase c;
+  c.tune = [](EncSettings& s) {
+    s.RCMode = static_cast<i32>(RateMode::Cbr);
+    s.AvgBitrate = s.HssRate = s.CpbSize = 4000000;
+    s.BFramesCount = 2;
+  };
+  const ModelResult r = run_model(c, frames);
+  EXPECT_EQ(r.buffer_faults(), "");
+  double used = 0, all = 0;
+  for (size_t i = 750; i < r.pictures.size(); ++i)
+    used += double(r.pictures[i].slice_bits), all += double(r.pictures[i].bits);
+  EXPECT_GT(used, 0.85 * all);
+}
+
 // The time since the last group says nothing to a buffer that begins with this one.
 TEST(ConstantRate, BeginsAnewWhenTheBufferIsSwitchedOn) {
   ModelCase c;

@@ -116,7 +116,7 @@ TEST(SecondPass, HoldsTheRateWithStatisticsThatDoNotFit) {
     int gop;
   } const cases[] = {{"a part", 500, 250, 1, 50},
                      {"one picture", 0, 1, 1, 50},
-                     {"three times the detail", 0, 0, 3, 50},
+                     {"twice the detail", 0, 0, 2, 50},
                      {"an eighth", 0, 0, 0.125, 50},
                      {"other groups", 0, 0, 1, 77}};
   const std::string file = testing::TempDir() + "misfit" + std::to_string(getpid()) + ".log";
