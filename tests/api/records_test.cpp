@@ -236,4 +236,35 @@ TEST(Records, SpreadFilmOverTheFieldsOfTheDisplay) {
                          {0, 0}, {1, 1}, {2, 0}, {3, 1}, {5, 0}, {6, 1}, {7, 0}, {8, 1}, {10, 0}}));
 }
 
+// With pulldown mode 6 the host says for each frame how long it is shown.
+TEST(Records, GiveFramesTheDurationThatTheHostAsksFor) {
+  Clip clip{64, 48};
+  clip.rate = 60;
+  Host host(test_host::make_settings(kHigh, clip,
+                                     {{"video_pulldown_flag", 6},
+                                      {"write_pic_timing_sei", 1},
+                                      {"reordering_delay", 1},
+                                      {"b_slice_reference", 0},
+                                      {"b_slice_pyramid", 0},
+                                      {"adaptive_b_frames", 0}}),
+            clip);
+  ASSERT_EQ(host.init(), 0);
+  const std::pair<uint32_t, int> kFrames[] = {{0, 2}, {7, 4}, {5, 3}, {6, 3}, {8, 6}, {0, 2}};  // and fields
+  for (const auto& [pic_struct, fields] : kFrames)
+    EXPECT_EQ(host.put(H264_FRAME_PIC_STRUCT, {reinterpret_cast<uintptr_t>(&pic_struct)}), 0);
+  EXPECT_EQ(host.done(), 0);
+  const std::vector<AccessUnit> stream = referee::read_stream(host.sink.stream);
+  ASSERT_EQ(stream.size(), std::size(kFrames));
+  const int64_t start = host.sink.units[0].timestamps().pts;
+  int shown = 0;  // fields
+  for (size_t i = 0; i < stream.size(); ++i) {
+    SCOPED_TRACE(i);
+    const referee::SeiMessage* timing = stream[i].find_sei(1);
+    ASSERT_TRUE(timing);
+    EXPECT_EQ(referee::read_pic_timing(timing->payload, stream[i].sps()).pic_struct, int(kFrames[i].first));
+    EXPECT_EQ(host.sink.units[i].timestamps().pts - start, shown / 2 * (27000000 / 60));
+    shown += kFrames[i].second;
+  }
+}
+
 }  // namespace

@@ -151,6 +151,9 @@ TEST(Validate, CorrectsWhatDisagrees) {
        [](auto& s) { return s.EnableIntra_16x16 == 0x1F; }},
       {"no timing", [](auto& s) { s.NumUnitsInTick = 0; }, [](auto& s) { return s.NumUnitsInTick > 0; }},
       {"HRD without a buffer model", [](auto& s) { s.RCMode = 0; }, [](auto& s) { return !s.WriteNalHRD; }},
+      {"a preview of the buffer looks ahead",
+       [](auto& s) { s.DetachThreads = s.VBVPreview = 1, s.Buffering = s.EncodingBuffering = 0; },
+       [](auto& s) { return s.Buffering == 3 && s.EncodingBuffering == 2; }},
       {"intra format", [](auto& s) { s.VideoType = 87; },
        [](auto& s) {
          return s.Profile == 110 && s.EntropyMode == 1 && s.SliceArgument == 8 && s.RCMode == 4 &&
@@ -179,6 +182,23 @@ TEST(Validate, EveryVideoTypeSettles) {
     ASSERT_TRUE(prepare_settings(f.s, f.format)) << type;
     EXPECT_EQ(check_settings_copy(&f.s, &f.format), 0) << type;
     EXPECT_TRUE(f.s.EnableIntra_16x16 || f.s.EnableIntra_8x8 || f.s.EnableIntra_4x4) << type;
+  }
+}
+
+// They would fill the memory.
+TEST(Validate, LargePicturesAtAHighRateAreNotBuffered) {
+  for (const i32 rate : {25, 50}) {
+    Fixture f;
+    f.format.Width = 3840;
+    f.format.Height = 2160;
+    f.s.Level = 52;
+    f.s.TimeScale = rate;
+    f.s.NumUnitsInTick = 1;
+    f.s.Buffering = 3;
+    f.s.EncodingBuffering = 2;
+    ASSERT_TRUE(prepare_settings(f.s, f.format));
+    EXPECT_EQ(f.s.Buffering, rate == 25 ? 3 : 0);
+    EXPECT_EQ(f.s.EncodingBuffering, rate == 25 ? 2 : 0);
   }
 }
 
