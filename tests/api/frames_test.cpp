@@ -109,14 +109,18 @@ TEST(Frames, AreNotShownWhereTheyDoNotFit) {
   const Clip clip{64, 48};
   Bytes samples(clip.frame(0).size());
   const PreviewFrame good = test_host::preview_frame(clip, samples.data());
-  PreviewFrame small = good, torn = good, odd = good;
+  PreviewFrame small = good, narrow = good, torn = good, odd = good;
   small.height -= 16;
+  narrow.width -= 16;
   torn.plane[2] = nullptr;
   odd.fourcc = 'N' | 'O' << 8 | 'N' << 16 | 'E' << 24;
   const std::vector<std::string> invalid{"Invalid preview frame."};
+  const std::vector<std::string> no_room{
+      "Target buffer is bigger than preview buffer. Check the sizes of preview frame."};
   const std::pair<PreviewFrame, std::vector<std::string>> cases[] = {
       {good, {}},
-      {small, {"Target buffer is bigger than preview buffer. Check the sizes of preview frame."}},
+      {small, no_room},
+      {narrow, no_room},
       {torn, invalid},
       {odd,
        {"H.264/AVC Warning: NONE color space of preview frame isn't supported for this chroma sampling and "

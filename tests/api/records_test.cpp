@@ -34,6 +34,7 @@ TEST(Records, DescribeEachUnit) {
   ASSERT_EQ(result.units.size(), 31u) << "with the end of the sequence";
 
   const Ids behind = {kUnitBytes, H264_AUX_STATISTICS, H264_AUX_BUFFER, H264_AUX_CODING, H264_AUX_TIMESTAMPS};
+  size_t delivered = 0;
   for (size_t i = 0; i < stream.size(); ++i) {
     SCOPED_TRACE(i);
     const AccessUnit& au = stream[i];
@@ -105,7 +106,11 @@ TEST(Records, DescribeEachUnit) {
     for (const referee::NalUnit& nal : au.units)
       if (nal.type == 1 || nal.type == 5) slice_bits += 8 * (nal.size - 3 * nal.cabac_zero_words);
     EXPECT_EQ(coding.slice_bits, slice_bits);
-    EXPECT_EQ(unit.get<AuxStatisticsInfo>(H264_AUX_STATISTICS).frames_coded, i + 1);
+    const auto statistics = unit.get<AuxStatisticsInfo>(H264_AUX_STATISTICS);
+    delivered += unit.bytes.size();
+    EXPECT_EQ(statistics.frames_coded, i + 1);
+    EXPECT_NEAR(statistics.coded_kbits, delivered * 8 / 1000.0, 1);
+    EXPECT_NEAR(statistics.average_kbits_per_second, statistics.coded_kbits * 25 / (i + 1), 1);
     EXPECT_EQ(unit.get<AuxBufferInfo>(H264_AUX_BUFFER).cpb_size, 400000u);
   }
   const Unit& end = result.units.back();
@@ -149,6 +154,42 @@ TEST(Records, BringBackWhatCameWithTheFrame) {
     EXPECT_EQ(unit.timestamps().dts, (5000 + int64_t(i) - 1) * kFrame);
   }
   EXPECT_EQ(host.sink.units.back().timestamps().dts, host.sink.units[kFrames - 1].timestamps().dts);
+}
+
+// Words that stay for the following frames are the session's: the host may have freed them since.
+TEST(Records, OfAnotherSessionAreForgotten) {
+  const Clip clip{64, 48};
+  Host host(test_host::make_settings(kHigh, clip, {}), clip);
+  host.with_recon = false;
+  test_host::Bytes samples(clip.frame(0).size());
+  PreviewFrame source = test_host::preview_frame(clip, samples.data()), coded = source;
+  const FrameUserInfo info{5000 * kFrame, {}, 1};
+  ASSERT_EQ(host.init(), 0);
+  EXPECT_EQ(host.put(H264_FRAME_SOURCE_PREVIEW | H264_FRAME_RECON_PREVIEW | H264_FRAME_USER_INFO,
+                     {reinterpret_cast<uintptr_t>(&source), reinterpret_cast<uintptr_t>(&coded),
+                      reinterpret_cast<uintptr_t>(&info)}),
+            0);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_TRUE(source.flags & coded.flags & H264_PREVIEW_FILLED);
+  EXPECT_TRUE(host.sink.units[0].find(H264_AUX_USER_BYTES));
+
+  source.flags = coded.flags = 0;
+  host.sink.units.clear();
+  ASSERT_EQ(host.init(), 0);
+  EXPECT_EQ(host.put(), 0);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(source.flags | coded.flags, 0u);
+  EXPECT_FALSE(host.sink.units.at(0).find(H264_AUX_USER_BYTES));
+  EXPECT_EQ(host.sink.units[0].timestamps().pts, 0);
+}
+
+TEST(Records, TellFieldsFromFrames) {
+  const Clip clip{352, 300};
+  for (const int structure : {0, 1, 2}) {
+    const auto result = test_host::encode(
+        test_host::make_settings(kHigh, clip, {{"interlace_mode", structure}}), clip, 1, false);
+    EXPECT_EQ(result.units.at(0).get<AuxPictureInfo>(H264_AUX_PICTURE).frame_picture, structure != 1);
+  }
 }
 
 // A gap in the host's clock, a clock of another rate, fields that are skipped: a picture that overtakes
