@@ -114,4 +114,29 @@ TEST(Memory, MayBeGoneOnceTheSessionRuns) {
   EXPECT_TRUE((accepted == 205 && complete) || !test_host::take_messages().empty());
 }
 
+// Noise after flat pictures needs more room than there is.
+TEST(Memory, MissingForAPictureFailsTheSession) {
+  const Clip clip{352, 288};
+  Host host(test_host::make_settings(5, clip, {{"quant_pI", 0}, {"quant_pP", 0}, {"quant_pB", 0}}), clip,
+            limited_resources);
+  host.with_recon = false;
+  ASSERT_EQ(host.init(), 0);
+  Bytes picture(clip.frame(0).size(), 128);
+  const auto put = [&] {
+    return h264OutVideoPutFrame(host.encoder, picture.data(), clip.stride(), clip.width, clip.height,
+                                clip.fourcc(), 0, nullptr);
+  };
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(put(), 0);
+  EXPECT_EQ(host.flush(), 0);
+  test_host::take_messages();
+  g_gone = true;
+  for (uint8_t& sample : picture) sample = static_cast<uint8_t>(std::rand());
+  for (int i = 0; i < 10; ++i) put();
+  EXPECT_EQ(host.flush(), 0);
+  g_gone = false;
+  EXPECT_EQ(host.done(), 1);
+  EXPECT_LT(host.sink.units.size(), 16u);
+  EXPECT_FALSE(test_host::take_messages().empty());
+}
+
 }  // namespace

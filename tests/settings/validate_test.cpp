@@ -154,6 +154,9 @@ TEST(Validate, CorrectsWhatDisagrees) {
       {"a preview of the buffer looks ahead",
        [](auto& s) { s.DetachThreads = s.VBVPreview = 1, s.Buffering = s.EncodingBuffering = 0; },
        [](auto& s) { return s.Buffering == 3 && s.EncodingBuffering == 2; }},
+      {"reference B pictures without a limit on reordering",
+       [](auto& s) { s.BFramesCount = 2, s.BFramesReference = 1, s.VUIFlags = 1; },
+       [](auto& s) { return s.VUIFlags == (1 | 1 << 10); }},
       {"intra format", [](auto& s) { s.VideoType = 87; },
        [](auto& s) {
          return s.Profile == 110 && s.EntropyMode == 1 && s.SliceArgument == 8 && s.RCMode == 4 &&
