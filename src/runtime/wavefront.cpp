@@ -3,6 +3,7 @@
 #include <immintrin.h>
 
 #include <cassert>
+#include <chrono>
 
 namespace h264 {
 
@@ -50,17 +51,22 @@ void Wavefront::participate() {
 
 void Wavefront::sleep_until(int row, int needed) {
   Progress& above = progress_[row];
-  constexpr int kSpins = 200;  // a few microseconds, less than a sleep and a wake-up cost
-  for (int i = 0; i < kSpins; ++i) {
+  // To sleep and be woken takes both threads longer than most waits, and all rows below wait with them. But
+  // where other work holds the processors a wait outlasts any patience.
+  constexpr int kLongSpin = 2000, kShortSpin = 200;  // some tens of microseconds, and a few
+  constexpr std::chrono::microseconds kCrowdedWait{500};
+  for (int i = crowded_.load(std::memory_order_relaxed) ? kShortSpin : kLongSpin; i > 0; --i) {
     _mm_pause();
     if (above.finished.load(std::memory_order_acquire) >= needed) return;
   }
+  const auto start = std::chrono::steady_clock::now();
   while (true) {
     above.awaited.store(needed);
-    if (above.finished.load() >= needed) return;
+    if (above.finished.load() >= needed) break;
     // Also returns after a late wake-up that was meant for an earlier column: look again.
     above.awaited.wait(needed);
   }
+  crowded_.store(std::chrono::steady_clock::now() - start > kCrowdedWait, std::memory_order_relaxed);
 }
 
 void Wavefront::wake(Progress& progress) {

@@ -88,6 +88,7 @@ class Wavefront {
   void* context_ = nullptr;
   std::atomic<int> next_row_{0};
   std::atomic<int> next_participant_{0};
+  std::atomic<bool> crowded_{false};  // the last sleep was so long that other work must have the processors
   Semaphore helper_ended_{0, INT_MAX};
 };
 
