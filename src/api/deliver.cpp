@@ -60,6 +60,7 @@ void EncodingSession::DeliverOldest() {
     while (!WriteAccessUnit(f)) {
     }
     Store(f);
+    f.slot->filter_group->Join();  // the host may look at the picture, and its planes are used again
   }
   writing_->EndPicture(&c, f.unit_bits(), true);
   WriteFiller(f);

@@ -296,7 +296,7 @@ void EncodingSession::FinishEncoding(Flight& f) {
 
 void EncodingSession::Store(Flight& f) {
   if (f.stored) return;
-  f.slot->filter_group->Join();
+  if (f.context->is_reference()) f.slot->filter_group->Join();  // nobody predicts from the others
   dpb_.StorePicture(*f.slot->picture, f.context->marking);
   f.stored = true;
 }

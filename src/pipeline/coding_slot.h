@@ -26,7 +26,7 @@ int init_coding_slot(CodingSlot& slot, int index, const CodingContext& coding, c
 void start_slice_encoding(CodingSlot& slot, int qp);
 void start_slice_writing(CodingSlot& slot);
 
-// Filters the reconstruction when somebody will look at the result, and pads its borders.
+// Filters the reconstruction when somebody will look at the result, and pads the borders of a reference.
 void start_deblocking(CodingSlot& slot);
 void deblock_picture_task(CodingSlot& slot);
 

@@ -44,14 +44,17 @@ DeblockPicture describe_picture(const CodingSlot& slot) {
 }  // namespace
 
 void deblock_picture_task(CodingSlot& slot) {
-  if (filtered_samples_needed(*slot.context)) {
+  const EncFrameContext& c = *slot.context;
+  if (filtered_samples_needed(c)) {
     SharedThreadPool* pool = slot.slice_jobs[0]->pool;
     deblock_picture(describe_picture(slot), slot.filter_rows, pool, pool->GetThreadCount() + 1);
   }
-  pad_picture_borders(*slot.picture, slot.slices[0].coding->deep());
+  if (c.is_reference()) pad_picture_borders(*slot.picture, slot.slices[0].coding->deep());
 }
 
 void start_deblocking(CodingSlot& slot) {
+  const EncFrameContext& c = *slot.context;
+  if (!c.is_reference() && !filtered_samples_needed(c)) return;
   const auto task = [](void* argument) {
     deblock_picture_task(*static_cast<CodingSlot*>(argument));
     return 0;

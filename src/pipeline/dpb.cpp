@@ -29,8 +29,7 @@ void set_dpb_picture_ids(DpbPicture& p, i32 type, i32 poc, i32 frame_num, i32 id
   p.poc = poc;
   p.frame_num = frame_num;
   p.idr_number = idr_number;
-  p.luma_mean = p.luma_deviation = 0;
-  for (int i = 0; i < 2; ++i) p.chroma_mean[i] = p.chroma_deviation[i] = 0;
+  p.luma_mean = -1;
 }
 
 }  // namespace
@@ -147,8 +146,6 @@ void CDPBQueue::StorePicture(DpbPicture& picture, const MarkingCommand* commands
   if (std::find(references_.begin(), references_.end(), picture.frame) == references_.end())
     references_.push_back(picture.frame);
   SlidingWindow();
-  if (coding_->settings->WeightedPred || coding_->settings->WeightedBiPred)
-    compute_picture_weight_stats(picture, *coding_);
 }
 
 void CDPBQueue::Release(DpbPicture& entry) {

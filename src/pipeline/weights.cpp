@@ -116,8 +116,9 @@ void estimate_weights(EncFrameContext& c, const CodingContext& coding) {
   const int set = c.is_field();
   for (int x = 0; x < 2; ++x)
     for (int i = 0; i < c.refs.active[set][x]; ++i) {
-      const DpbPicture& reference = *c.refs.list[set][x][i];
+      DpbPicture& reference = *c.refs.list[set][x][i];
       if (!reference.weighted_luma) continue;
+      if (reference.luma_mean < 0) compute_picture_weight_stats(reference, coding);
       const Weight luma = luma_weight(luma_now, {reference.luma_mean, reference.luma_deviation},
                                       slice_type_of(c.type) == kSliceB, extra_bits);
       c.weights.luma_weight[x][i] = luma.weight;

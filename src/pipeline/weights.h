@@ -17,7 +17,7 @@ template <class Pel>
 PlaneStatistics plane_mean_and_deviation(const Pel* plane, const PlaneGeometry& geometry, int field, int step,
                                          const KernelTable<Pel>& kernels);
 
-// Measures a reconstructed picture that has become a reference.
+// Measures a reference.
 void compute_picture_weight_stats(DpbPicture& picture, const CodingContext& coding);
 
 // Fills context.weights for the picture's reference lists.

@@ -48,8 +48,8 @@ struct DpbPicture {
   void* weighted_luma = nullptr;  // the luma plane under the current picture's explicit weights
   void* aux = nullptr;            // alpha plane, 8 bits
 
-  // Statistics for explicit weights; taken when the picture is stored.
-  i32 luma_mean = 0, luma_deviation = 0;
+  // Statistics for explicit weights, taken when a picture that fades first refers to this one; -1 until then.
+  i32 luma_mean = -1, luma_deviation = 0;
   i32 chroma_mean[2] = {}, chroma_deviation[2] = {};
 
   DpbPicture* frame = nullptr;   // the three entries of the plane set
