@@ -17,7 +17,7 @@ double ABR_RC::OnePassScale(const EncFrameContext& c) {
     scale = BPictureScale();
   } else {
     if (c.frame) LookAhead(c);
-    SmoothComplexity(c);
+    if (!ends_intra_frame_) SmoothComplexity(c);
     scale = FitToBuffer(c, AnchorScale(c));
     first_picture_ = false;
   }
@@ -158,6 +158,12 @@ void ABR_RC::SmoothComplexity(const EncFrameContext& c) {
 
 double ABR_RC::AnchorScale(const EncFrameContext& c) {
   bonus_ = 1;
+  // All that is known of its complexity is that of the frame, without prediction. What follows refers to both
+  // fields: they are to be equally good.
+  if (ends_intra_frame_) {
+    overspend_ = 1;
+    return scale_of_model_ = last_scale_[kPictureI];
+  }
   if (first_picture_) {
     overspend_ = SpendRatio() >= 2 ? 1.1 : std::clamp(Overspend() / BalanceBits() + 1, 1.0, 1.1);
     const double scale = last_scale_[record_.type];
@@ -261,7 +267,8 @@ double ABR_RC::FitToBuffer(const EncFrameContext& c, double scale) {
                                      ahead_.own_intra > 0.4;
   if (flash_in_empty_buffer) return std::max(scale, last_scale_[t]);
 
-  const double bits = bits_per_scale_[t] * (t == kPictureI ? complexity_ : smoothed_complexity_) /
+  const double bits = bits_per_scale_[t] *
+                      (t == kPictureI || ends_intra_frame_ ? complexity_ : smoothed_complexity_) /
                       std::max(kLeastScale, scale);
   const bool adjust_intra = t == kPictureI && c.source_mode == static_cast<i32>(FrameKind::SceneChange);
   const auto fit = [&](double s) { return hrd_.AdjustTargetBits(s, bits, t, pass_, 0, adjust_intra); };

@@ -63,6 +63,7 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
   plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
   if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) LeavePlan();
+  ends_intra_frame_ = c.type == kPictureP && c.frame && c.frame->info.decision == kPictureI;
   if (needs_estimate_) EstimateFirstScale();
   needs_estimate_ = false;
 
@@ -223,7 +224,8 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   double weight = t == kPictureI ? std::clamp(gop_length_ * 0.125, 1.0, 4.0) : p_units(t);
   if (cbr_) weight *= 0.7;
   const bool all_static = c && c->static_mb_count == c->intra_mb_count + c->inter_mb_count;
-  const double complexity = (t != kPictureI && cbr_) || all_static ? smoothed_complexity_ : complexity_;
+  const double complexity =
+      (t != kPictureI && cbr_ && !ends_intra_frame_) || all_static ? smoothed_complexity_ : complexity_;
   const double headers = header_bits_ > 0.3 * bits ? double(header_bits_) : 0;
   complexity_sum_ +=
       (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
@@ -234,7 +236,7 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
     bits_per_scale_[t] = (n * bits_per_scale_[t] + measured) / (n + 1);
     n = std::min(n + 1, 4);
   }
-  if (t == kPictureP && !(c && c->frame && c->frame->group_end)) {
+  if (t == kPictureP && !ends_intra_frame_ && !(c && c->frame && c->frame->group_end)) {
     i32& n = smoothed_p_count_;
     smoothed_p_qp_ = (n * smoothed_p_qp_ + 2 * record_.qp) / (n + 2);
     n = std::min(n + 1, 4);

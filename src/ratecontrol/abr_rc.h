@@ -103,6 +103,7 @@ class ABR_RC final : public RateControl {
   bool first_picture_ = true;   // for the one-pass model
   double target_bits_ = 0;
   i32 last_i_number_ = 0;
+  bool ends_intra_frame_ = false;  // the second field of an I frame, itself a P picture
   bool underflow_ = false, emergency_at_max_ = false;
 
   // The one-pass model. Scales are in P units.
