@@ -78,21 +78,19 @@ void HRD_State::Configure(const CodingContext& coding) {
   std::copy_n(s.MaxFrameSize, 4, max_picture_size_);
   initial_fullness_ = fullness_in_bits(s.CpbFullness, s.CpbFullnessUnits, cpb_size_, bit_rate_);
   target_fullness_ = fullness_in_bits(s.CpbFullnessTarget, s.CpbFullnessUnits, cpb_size_, bit_rate_);
-  if (!was_running) Reset(s.CpbRemovalDelay);
+  if (!was_running) Reset();
 }
 
-void HRD_State::Reset(i64 start_ticks) {
+void HRD_State::Reset() {
   filler_bits_ = underflow_bits_ = 0;
-  delay_before_ = delay_after_ = initial_arrival_ = 0;
-  fresh_ = false;
+  delay_before_ = delay_after_ = initial_arrival_ = final_arrival_ = 0;
+  fresh_ = true;
   if (!enabled_) return;
   fullness_ = initial_fullness_;
-  final_arrival_ = start_ticks / tick_rate_;
   origin_ = double(initial_fullness_) / bit_rate_;
-  initial_delay_ = CalcInitialCpbRemovalDelay(start_ticks) / kClock;
-  delay_offset_ = CalcInitialCpbRemovalDelayOffset(start_ticks) / kClock;
+  initial_delay_ = CalcInitialCpbRemovalDelay(0) / kClock;
+  delay_offset_ = CalcInitialCpbRemovalDelayOffset(0) / kClock;
   origin_ = removal_ = previous_removal_ = initial_delay_;
-  fresh_ = true;
 }
 
 i32 HRD_State::CalcInitialCpbRemovalDelay(i64 ticks) const {

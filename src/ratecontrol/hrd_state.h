@@ -14,7 +14,7 @@ class HRD_State {
   void Configure(const CodingContext& coding);
 
   // Empties the history: the first removal happens once the initial fullness has arrived.
-  void Reset(i64 start_ticks);
+  void Reset();
 
   // Moves on by one access unit. `margin`: bits that shall stay behind in the buffer.
   void UpdateAfterPicture(i64 bits, i64 margin, const RcPictureRecord& record);

@@ -138,6 +138,7 @@ TEST(Buffer, HoldsInEverySession) {
       s.VBVPreview = preview;
       s.CpbFullness = full;
       s.CpbFullnessTarget = target;
+      s.CpbRemovalDelay = run % 3 * 40;
     };
     const bool up = pick(2);
     if (pick(3) == 0)

@@ -50,6 +50,7 @@ class Session {
     s.HrdMaintain = 1;
     s.UpdateStatFile = 0;
     if (c.tune) c.tune(s);
+    gop_start_ = -s.CpbRemovalDelay;
     coding_.derive();
     writing_ = create_rate_control(coding_.context);
     planning_ = clone_rate_control(*writing_, coding_.context);
