@@ -193,8 +193,8 @@ bool must_code_again(RateControl& controller, EncFrameContext& c, i64 bits, Reco
   pad(pad_bits);
   if (qp == c.qp) return false;
   if (qp > c.qp) history.may_lower_qp = false;
-  if (qp <= kMaxQp) {
-    c.qp = qp;
+  if (const int possible = std::min(qp, kMaxQp); possible != c.qp) {
+    c.qp = possible;
     return true;
   }
   const bool has_finer_mbs =

@@ -315,6 +315,16 @@ TEST(IntraBudget, IsFilledExactlyOrNeverPassed) {
   }
 }
 
+TEST(IntraBudget, TakesTheLargestQuantiserWhereNoneIsEnough) {
+  ModelCase c;
+  c.tune = [](EncSettings& s) {
+    s.RCMode = static_cast<i32>(RateMode::Intra);
+    s.HssRate = 300000;
+    s.MaxIntraPeriod = 1;
+  };
+  for (const ModelPicture& p : run_model(c, make_frames(20, 1, 0)).pictures) EXPECT_EQ(p.qp, 51);
+}
+
 TEST(TargetQuality, FollowsComplexityWithinLimits) {
   const auto run = [](double detail, int qp, int most) {
     ModelCase c;
