@@ -69,7 +69,9 @@ TEST_F(SecondPassController, FindsRecordsByDisplayOrder) {
   }
 
   // The first picture beyond the plan ends it.
+  first_ = 0;
   const auto control = Create(records);
+  ASSERT_EQ(control->GetPassNumber(), 2);
   EncFrameContext c;
   c.flags = kPicFrame;
   c.coding_number = 2 * 6;
