@@ -99,7 +99,7 @@ int CVideoEncoderAVC::Close() {
   if (session_) session_->GetStatistics(last_statistics_);
   session_.reset();
   // A change that came too late for this session is there for the next one.
-  if (settings_->HasDueChange(std::numeric_limits<i32>::max())) settings_->Adopt();
+  settings_->Adopt(std::numeric_limits<i32>::max());
   settings_->Release();
   state_ = EncoderState::Closed;
   return incomplete ? 2 : 0;

@@ -89,7 +89,7 @@ int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
 int EncodingSession::Start(i32 first_time) {
   stop_ = false;
   settings_.EndSequence();
-  if (settings_.HasDueChange(0)) TakeOverChange();  // the input queue reads the settings now
+  if (settings_.HasDueChange(0)) TakeOverChange(0);  // the input queue reads the settings now
   int result = source_->Start(first_time);
   if (result == 0 && !loop_->Fork(RunLoop, this)) result = 2;
   if (result != 0) source_->Abort();  // frames are refused, and nobody waits for them
@@ -182,7 +182,7 @@ void EncodingSession::AdoptSettings(EncFrameContext& c) {
   const i32 frame = c.frame->info.frame_counter;
   if (c.is_idr() && settings_.HasDueChange(frame)) {
     DeliverAll();
-    TakeOverChange();
+    TakeOverChange(frame);
   }
   // A new clock counts the time since the last buffering period anew.
   if (const double change = c.is_idr() ? std::exchange(clock_change_, 1) : 1; change != 1) {
@@ -193,10 +193,10 @@ void EncodingSession::AdoptSettings(EncFrameContext& c) {
   if (c.is_idr() && repeat_parameter_sets_.exchange(false)) c.repeat_parameter_sets = 1;
 }
 
-void EncodingSession::TakeOverChange() {
+void EncodingSession::TakeOverChange(i32 frame) {
   const CodingContext& coding = settings_.coding();
   const double old_tick = seconds_in_tick(coding);
-  if (!settings_.Adopt()) return;
+  if (!settings_.Adopt(frame)) return;
   if (const double change = old_tick / seconds_in_tick(coding); change != 1) {
     clock_change_ *= change;
     const std::lock_guard lock(statistics_mutex_);

@@ -66,7 +66,7 @@ class EncodingSession {
   // One picture, from the input queue to the pool.
   void CodePicture(EncFrameContext& context);
   void AdoptSettings(EncFrameContext& context);
-  void TakeOverChange();  // of all settings, while nothing is in coding
+  void TakeOverChange(i32 frame);  // of all settings, while nothing is in coding
   void SetUpReferences(Flight& f);
   void ChooseQuantiser(Flight& f);
   void Replay(Flight& f);

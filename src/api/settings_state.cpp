@@ -86,7 +86,7 @@ void SettingsState::Set(const EncSettings& settings, const PictureFormat& format
   current_ = tools_ = settings;
   format_ = format;
   links_ = links;
-  scheduled_ = tools_scheduled_ = false;
+  changes_.clear();
 }
 
 void SettingsState::Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const {
@@ -98,13 +98,15 @@ void SettingsState::Get(EncSettings& settings, PictureFormat& format, SettingsLi
 
 void SettingsState::Schedule(const EncSettings& settings, i32 frame) {
   const std::lock_guard lock(mutex_);
-  pending_ = settings;
+  Change change{frame, false, settings};
+  // Whether the change before is in force by now depends on the encoder's speed: it counts either way.
+  const EncSettings& before = changes_.empty() ? current_ : changes_.back().settings;
   // A session can change between constant and variable bit rate, and to nothing else.
   const auto adaptive = [](i32 mode) { return mode == 1 || mode == 2; };
-  if (!adaptive(pending_.RCMode) || !adaptive(current_.RCMode)) pending_.RCMode = current_.RCMode;
-  keep_buffer_length(current_, pending_);
-  apply_from_ = frame;
-  scheduled_ = tools_scheduled_ = true;
+  if (!adaptive(settings.RCMode) || !adaptive(before.RCMode)) change.settings.RCMode = before.RCMode;
+  keep_buffer_length(before, change.settings);
+  if (!changes_.empty() && changes_.back().from == frame) changes_.pop_back();
+  changes_.push_back(change);
 }
 
 int SettingsState::SetConfigData(const u8* bytes, int count) {
@@ -122,7 +124,9 @@ void SettingsState::AdvanceParameterSetIds() {
 
 void SettingsState::EndSequence() {
   const std::lock_guard lock(mutex_);
-  apply_from_ = std::numeric_limits<i32>::min();
+  if (changes_.empty()) return;
+  changes_.erase(changes_.begin(), changes_.end() - 1);
+  changes_[0].from = std::numeric_limits<i32>::min();
 }
 
 void SettingsState::DeriveParams() {
@@ -185,23 +189,32 @@ void SettingsState::Release() {
 
 void SettingsState::TakeCodingTools(i32 frame, EncSettings& tools) {
   const std::lock_guard lock(mutex_);
-  if (tools_scheduled_ && frame >= apply_from_) {
-    copy_tools(pending_, tools_);
-    tools_scheduled_ = false;
+  if (const size_t due = CountDue(frame)) {
+    changes_.erase(changes_.begin(), changes_.begin() + (due - 1));  // the last one replaces them
+    if (!std::exchange(changes_[0].tools_taken, true)) copy_tools(changes_[0].settings, tools_);
   }
   tools = tools_;
 }
 
-bool SettingsState::HasDueChange(i32 frame) const {
-  const std::lock_guard lock(mutex_);
-  return scheduled_ && frame >= apply_from_;
+size_t SettingsState::CountDue(i32 frame) const {
+  size_t due = 0;
+  while (due < changes_.size() && changes_[due].from <= frame) ++due;
+  return due;
 }
 
-bool SettingsState::Adopt() {
+bool SettingsState::HasDueChange(i32 frame) const {
   const std::lock_guard lock(mutex_);
-  scheduled_ = tools_scheduled_ = false;
-  if (!differs(pending_, current_)) return false;
-  current_ = tools_ = pending_;
+  return CountDue(frame) > 0;
+}
+
+bool SettingsState::Adopt(i32 frame) {
+  const std::lock_guard lock(mutex_);
+  const size_t due = CountDue(frame);
+  if (due == 0) return false;
+  const EncSettings next = changes_[due - 1].settings;
+  changes_.erase(changes_.begin(), changes_.begin() + due);
+  if (!differs(next, current_)) return false;
+  current_ = tools_ = next;
   if (coding_.monitor_open) current_.CalcQuality = tools_.CalcQuality |= 1;
   DeriveParams();
   return true;

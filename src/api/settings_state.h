@@ -1,4 +1,4 @@
-// The settings in force, what is derived from them, and a change that waits for its picture.
+// The settings in force, what is derived from them, and changes that wait for their picture.
 #pragma once
 
 #include <mutex>
@@ -15,7 +15,9 @@ const char* simd_tier_name(i32 cpu_opt);
 
 class SettingsState {
  public:
-  explicit SettingsState(CExtAllacator allocator) : allocator_(allocator) { coding_.alloc = allocator; }
+  explicit SettingsState(CExtAllacator allocator) : allocator_(allocator), changes_(allocator) {
+    coding_.alloc = allocator;
+  }
   ~SettingsState() { Release(); }
 
   // ---- Host thread ----
@@ -28,7 +30,8 @@ class SettingsState {
   int SetConfigData(const u8* bytes, int count);  // for the next session: 0, -1 or 2
   // Between sequences, while nothing is in coding.
   void AdvanceParameterSetIds();
-  // All frames have left, and frame numbers begin anew: a change that waits holds from the next one on.
+  // All frames have left, and frame numbers begin anew: the last change that waits holds from the next one
+  // on.
   void EndSequence();
 
   // Derives everything and builds the tables of a session. Returns 0, or 2 when memory runs out.
@@ -40,8 +43,8 @@ class SettingsState {
   // The coding tools for a picture, by the number of its frame in display order.
   void TakeCodingTools(i32 frame, EncSettings& tools);
   bool HasDueChange(i32 frame) const;
-  // While no picture is in coding. True when the parameter sets are new.
-  bool Adopt();
+  // Takes over what is due, while no picture is in coding. True when the parameter sets are new.
+  bool Adopt(i32 frame);
 
   const CodingContext& coding() const { return coding_; }
   CodingContext& coding() { return coding_; }
@@ -64,12 +67,16 @@ class SettingsState {
   i32 sequence_ = 0;          // restarts of the stream so far
   PsnrMonitorChannel monitor_;
 
-  mutable std::mutex mutex_;  // guards the change, and current_ against a host that reads it
-  EncSettings pending_{};
-  bool scheduled_ = false;  // for the next IDR picture
-  bool tools_scheduled_ = false;
-  i32 apply_from_ = 0;
-  EncSettings tools_{};  // current_ with the coding tools of later changes
+  struct Change {
+    i32 from;  // the frame
+    bool tools_taken;
+    EncSettings settings;
+  };
+  size_t CountDue(i32 frame) const;
+
+  mutable std::mutex mutex_;    // guards the changes, and current_ against a host that reads it
+  HostVector<Change> changes_;  // by their frames: a host may be far ahead of the encoder
+  EncSettings tools_{};         // current_ with the coding tools of later changes
 };
 
 }  // namespace h264

@@ -125,6 +125,26 @@ TEST(Update, IsDueAfterAFlush) {
   EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
 }
 
+// However far the host is ahead, a change doesn't wait for the one after it.
+TEST(Update, KeepsItsPlaceBeforeTheNext) {
+  const Clip clip;
+  const auto with_quantiser = [&](int qp) {
+    return test_host::make_settings(kHigh, clip, {{"quant_pI", qp}, {"idr_interval", 5}, {"buffering", 2}});
+  };
+  const OutVideoSettings settings[] = {with_quantiser(20), with_quantiser(30), with_quantiser(40)};
+  Host host(settings[0], clip);
+  ASSERT_EQ(host.init(), 0);
+  for (const OutVideoSettings& s : settings) {
+    EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &s), 0);
+    host.put_frames(5);
+  }
+  EXPECT_EQ(host.done(), 0);
+  std::vector<int> quantisers;
+  for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
+    if (unit.slices[0].idr) quantisers.push_back(unit.slices[0].qp());
+  EXPECT_EQ(quantisers, (std::vector<int>{20, 30, 40}));
+}
+
 TEST(Update, ReachesTheNextSession) {
   const Clip clip;
   const auto with_cabac = [&](int cabac) {
