@@ -23,7 +23,8 @@ void reset_decision(MbEncoderContext<Pel>& ctx) {
   for (MotionCandidateRecord& r : ctx.motion_rec) r.partition = kPart16x16;
 }
 
-// Vectors may reach half the border beyond the picture, where its lines are those of the macroblock's kind.
+// Vectors may reach half the border beyond the picture's sides, and a quarter above and below where its lines
+// are those of the macroblock's kind.
 MvWindow motion_window(const MbContext& ctx) {
   const PlaneGeometry& luma = *ctx.geom_luma;
   const int field = ctx.field_mb;
