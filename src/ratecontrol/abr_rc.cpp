@@ -212,6 +212,11 @@ void ABR_RC::LearnFactor(double bits, int qp) {
     const double weight = (hrd_.IsEnabled() && hrd_.IsCbr() ? 0.03 : 0.3) * second;
     past_ = recent_ = {weight * used_factor_, weight};
   }
+  // What the scene before cost says little of the new one.
+  if (record_.type == kPictureI && record_.layer == static_cast<i32>(FrameKind::SceneChange)) {
+    recent_.bits_by_factor *= 0.1;
+    recent_.target *= 0.1;
+  }
   past_.Add(bits, used_factor_, target, std::exp(-target / (kPast * second)));
   recent_.Add(bits, used_factor_, target, std::exp(-target / (kRecent * second)));
 }
@@ -231,7 +236,13 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
       (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
   LearnFactor(std::max(bits - headers, 1.0), c ? c->qp : record_.qp);
 
-  if (t < kPictureB) {
+  // Of a picture that hardly changes, headers are all there is: they would be taken for content.
+  i32& seen = complexity_count_[t];
+  mean_complexity_[t] = (mean_complexity_[t] * seen + complexity_) / (seen + 1.0);
+  const bool telling = complexity_ >= 0.1 * mean_complexity_[t];
+  ++seen;
+
+  if (t < kPictureB && telling) {
     i32& n = bits_per_scale_count_[t];
     bits_per_scale_[t] = (n * bits_per_scale_[t] + measured) / (n + 1);
     n = std::min(n + 1, 4);
@@ -244,9 +255,7 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   if (t == kPictureP && !(ahead_.isolated && ahead_.b_count == 0)) p_memo_ = last_scale_[t];
   if (t == kPictureI) i_memo_ = last_scale_[t];
 
-  i32& seen = complexity_count_[t];
-  mean_complexity_[t] = (mean_complexity_[t] * seen + complexity_) / (seen + 1.0);
-  if (++seen > 1 && complexity_ > 0.1 * mean_complexity_[t]) {
+  if (seen > 1 && telling) {
     i32& n = average_count_[t];
     average_bits_per_scale_[t] = (n * average_bits_per_scale_[t] + measured) / (n + 1);
     n = std::min(n + 1, sample_window_[t]);
