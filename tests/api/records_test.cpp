@@ -68,7 +68,7 @@ TEST(Records, DescribeEachUnit) {
       EXPECT_EQ(sequence.frame_rate_code, 3u);
       EXPECT_EQ(sequence.max_bit_rate, 400000u);
       EXPECT_EQ(sequence.cpb_bytes, 50000u);
-      EXPECT_NEAR(sequence.bit_rate, 400000, i ? 130000 : 0) << "the first group may draw on the buffer";
+      EXPECT_NEAR(sequence.bit_rate, i ? delivered * 8 * 25.0 / double(i) : 400000, 1) << "measured so far";
       const auto gop = unit.get<AuxGopInfo>(H264_AUX_GROUP_OF_PICTURES);
       EXPECT_EQ(gop.size_code, 16u);
       EXPECT_EQ(gop.max_intra_period, 12u);
