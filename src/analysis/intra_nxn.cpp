@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "analysis/coefficients.h"
 #include "analysis/intra_coding.h"
 #include "analysis/intra_search.h"
-#include "analysis/levels.h"
 #include "analysis/mb_neighbours.h"
 
 namespace h264 {

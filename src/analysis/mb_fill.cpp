@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "analysis/analysis.h"
-#include "analysis/levels.h"
+#include "analysis/coefficients.h"
 
 namespace h264 {
 namespace {

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "analysis/levels.h"
+#include "analysis/coefficients.h"
 #include "analysis/mb_fill.h"
 #include "analysis/mv_cost.h"
 #include "syntax/macroblock/mb_writer.h"

@@ -6,7 +6,7 @@
 #include "api/precoded.h"
 #include "api/quality.h"
 #include "runtime/clock.h"
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 #include "syntax/bitstream/nal.h"
 
 namespace h264 {

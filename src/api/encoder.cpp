@@ -6,7 +6,7 @@
 #include "api/encoding_session.h"
 #include "api/quality.h"
 #include "api/settings_state.h"
-#include "settings/validate.h"
+#include "settings/sanitise.h"
 #include "syntax/headers/parameter_sets.h"
 
 namespace h264 {

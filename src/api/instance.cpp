@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "api/config_module.h"
-#include "settings/convert.h"
+#include "settings/host_mapping.h"
 
 using namespace h264;
 

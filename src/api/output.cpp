@@ -6,7 +6,7 @@
 
 #include "convert/converter.h"
 #include "records/picture.h"
-#include "settings/convert.h"
+#include "settings/host_mapping.h"
 
 namespace h264 {
 namespace {

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "api/encoder.h"
-#include "settings/validate.h"
+#include "settings/sanitise.h"
 
 namespace h264 {
 namespace {

@@ -1,7 +1,7 @@
 // The exported functions that work on settings, without a session or beside one.
 #include "api/config_module.h"
-#include "settings/convert.h"
-#include "settings/exports.h"
+#include "settings/host_calls.h"
+#include "settings/host_mapping.h"
 #include "settings/presets/preset.h"
 
 using namespace h264;

@@ -4,7 +4,7 @@
 
 #include "api/instance.h"
 #include "api/quality.h"
-#include "settings/checks.h"
+#include "settings/check/checks.h"
 
 namespace h264 {
 namespace {

@@ -1,7 +1,7 @@
 // The edge filters with one line in each of eight lanes, for both sample widths. Every decision is a mask,
 // and samples that stay as they are may be written again with their old value.
 #include "deblock/edge_filter.h"
-#include "kernels/tier/lanes.h"
+#include "simd/lanes.h"
 
 namespace h264 {
 namespace {

@@ -5,7 +5,7 @@
 #include "pipeline/inque/queue_config.h"
 #include "runtime/clock.h"
 #include "runtime/cpu.h"
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {

@@ -6,7 +6,7 @@
 #include "analysis/analysis.h"
 #include "pipeline/coding_slot.h"
 #include "pipeline/slice_header_setup.h"
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 #include "syntax/headers/slice_header.h"
 #include "syntax/macroblock/mb_writer.h"
 
@@ -238,8 +238,7 @@ bool init_slice_job(SliceJob& job, SliceEncoder& slice, const SliceSpan& span, c
   slice.first_row = span.first_row;
   slice.row_count = span.row_count;
   slice.coding = &coding;
-  slice.level_row_size =
-      (coding.mb_width() << coding.mbaff()) * levels_per_mb(coding.sps->chroma_format_idc);
+  slice.level_row_size = (coding.mb_width() << coding.mbaff()) * levels_per_mb(coding.sps->chroma_format_idc);
 
   job.slice = &slice;
   job.pool = pool;

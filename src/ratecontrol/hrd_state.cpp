@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "settings/levels.h"
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {

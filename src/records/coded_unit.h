@@ -11,36 +11,36 @@ struct CodedUnitInfo {
   i32 size = 0;
   const u8* user_bytes = nullptr;
   i32 user_byte_count = 0;
-  i32 picture_type = -1;     // PictureType; -1 a bare NAL unit
-  u32 picture_flags = 0;     // PictureFlag
+  i32 picture_type = -1;                      // PictureType; -1 a bare NAL unit
+  u32 picture_flags = 0;                      // PictureFlag
   i32 display_number = 0, coding_number = 0;  // fields
   i32 duration = 0;
-  i32 pts = 0, dts = 0;      // fields
-  i32 kind = 0;              // FrameKind
+  i32 pts = 0, dts = 0;  // fields
+  i32 kind = 0;          // FrameKind
   i32 near_key_point = 0;
   i32 pic_struct = 0;
-  u32 parameter_set_block[8] = {};    // word 3: byte offset of the first picture parameter set
+  u32 parameter_set_block[8] = {};  // word 3: byte offset of the first picture parameter set
   u32 picture_timing_block[18] = {};
   u32 buffering_period_block[14] = {};
   i32 coding_record[9] = {};
-  u8 idr = 0;                // 16 for an IDR picture
+  u8 idr = 0;  // 16 for an IDR picture
   u8 has_sps = 0, has_pps = 0;
-  u8 sei_flags = 0;          // bit 0 buffering period, bit 1 picture timing
+  u8 sei_flags = 0;  // bit 0 buffering period, bit 1 picture timing
 };
 
 // A picture on its way into a preview frame of the host.
 struct PreviewRequest {
   i32 enable = 0;
-  const u8* picture8 = nullptr;    // planar, tight
+  const u8* picture8 = nullptr;  // planar, tight
   const u16* picture16 = nullptr;
   void* host_frame = nullptr;
   i32 width = 0, height = 0;
-  i32 chroma_format = 1;           // 1 4:2:0, 2 4:2:2, 3 4:4:4
+  i32 chroma_format = 1;  // 1 4:2:0, 2 4:2:2, 3 4:4:4
   i32 bit_depth = 8;
   i32 matrix_coefficients = 0;
   i32 full_range = 0;
   i32 progressive = 1;
-  void* converter = nullptr;       // ConverterContext
+  void* converter = nullptr;  // ConverterContext
 };
 
 // Y, U, V, all planes, alpha.
@@ -52,11 +52,11 @@ struct EncoderStatistics {
   double frame_rate = 0;
   u32 frames_received = 0;
   u32 frames_coded = 0;
-  u64 duration_sum = 0;        // clock ticks
-  u64 total_time = 0;          // counter values; milliseconds in a copy from GetStatistics
-  u64 encoding_time = 0;       // the same, waiting left out
+  u64 duration_sum = 0;   // clock ticks
+  u64 total_time = 0;     // counter values; milliseconds in a copy from GetStatistics
+  u64 encoding_time = 0;  // the same, waiting left out
   double total_bits = 0;
-  double average_bit_rate = 0;  // bit/s
+  double average_bit_rate = 0;                  // bit/s
   i32 fullness_before = 0, fullness_after = 0;  // of the last picture
   i32 last_removal_delay = 0;
   u64 filler_bytes = 0;
@@ -66,7 +66,7 @@ struct EncoderStatistics {
   double average_qp = 0, qp_sum = 0;
   struct QpRecord {
     u32 minimum = 0, maximum = 0, sum = 0, count = 0;
-  } qp_by_type[4];             // I, P, B, reference B
+  } qp_by_type[4];  // I, P, B, reference B
 };
 
 }  // namespace h264

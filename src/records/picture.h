@@ -52,7 +52,7 @@ struct DpbPicture {
   i32 luma_mean = -1, luma_deviation = 0;
   i32 chroma_mean[2] = {}, chroma_deviation[2] = {};
 
-  DpbPicture* frame = nullptr;   // the three entries of the plane set
+  DpbPicture* frame = nullptr;  // the three entries of the plane set
   DpbPicture* top = nullptr;
   DpbPicture* bottom = nullptr;
 };
@@ -69,11 +69,11 @@ struct RefPicLists {
 
 // Explicit weights, by list and reference index: the same tables serve prediction and the slice header.
 struct WeightTables {
-  i32 luma_weight[2][32];     // 32 is 1.0
-  i32 luma_offset[2][32];     // at sample scale
+  i32 luma_weight[2][32];       // 32 is 1.0
+  i32 luma_offset[2][32];       // at sample scale
   i32 chroma_weight[2][2][32];  // [list][Cb, Cr]; 1 is 1.0
   i32 chroma_offset[2][2][32];
-  bool used;                  // some entry differs from the defaults
+  bool used;  // some entry differs from the defaults
 
   void reset();
 };
@@ -112,16 +112,16 @@ struct TimingInfo {
 // One picture in flight.
 struct EncFrameContext {
   // Set by prepare_frame_context, then final.
-  i32 type = 0;          // PictureType
-  i32 source_mode = 0;   // FrameKind; 2 asks for explicit weights
-  u32 flags = 0;         // PictureFlag
+  i32 type = 0;         // PictureType
+  i32 source_mode = 0;  // FrameKind; 2 asks for explicit weights
+  u32 flags = 0;        // PictureFlag
   i32 poc = 0;
-  i32 frame_num = 0;     // counter, not yet reduced to its coded length
+  i32 frame_num = 0;  // counter, not yet reduced to its coded length
   i32 idr_number = 0;
   const PlaneGeometry* luma = nullptr;
   const PlaneGeometry* chroma = nullptr;
   const PlaneGeometry* mb_map = nullptr;
-  SamplePlanes source;   // the picture's own lines: a bottom field starts one line down
+  SamplePlanes source;     // the picture's own lines: a bottom field starts one line down
   i32 display_number = 0;  // fields
   i32 coding_number = 0;   // fields
   i32 pic_struct = 0;
@@ -133,11 +133,11 @@ struct EncFrameContext {
   i32 complexity = 0, intra_cost = 0;  // the two complexities of rate control
   i32 intra_mb_count = 0, inter_mb_count = 0, static_mb_count = 0;
   i32 grain_estimate = 0;
-  i32 luma_mean = 0;     // at 8-bit scale
+  i32 luma_mean = 0;  // at 8-bit scale
   SourceFrameData* frame = nullptr;
   std::vector<LookaheadEntry> lookahead;  // following frames; capacity reserved at Init
-  i32 pictures_left = 0;   // this one and those that follow, when the end of the stream is in sight
-  i32 end_in_sight = 0;    // fewer than the look-ahead depth follow
+  i32 pictures_left = 0;  // this one and those that follow, when the end of the stream is in sight
+  i32 end_in_sight = 0;   // fewer than the look-ahead depth follow
   i32 lookahead_depth = 0;
   IntraRefreshWindow refresh;  // the band as it stood when the picture was fetched
   // The coding tools of this picture: a copy, so that a later change can't reach it.
@@ -153,7 +153,7 @@ struct EncFrameContext {
   i32 adaptive_ref_pic_marking_mode_flag = 0;
   MarkingCommand marking[34];
   i32 repeat_parameter_sets = 0;
-  i32 emergency = 0;     // P and B pictures are coded as skips; also lifts the macroblock bit cap
+  i32 emergency = 0;  // P and B pictures are coded as skips; also lifts the macroblock bit cap
 
   // Rate control and statistics.
   i32 qp = 0;
@@ -174,8 +174,8 @@ struct EncFrameContext {
 
   // Written by the header composer.
   u8 sps_written = 0, pps_written = 0;
-  i32 pps_offset = 0;    // bytes from the start of the unit to the first picture parameter set
-  u32 sei_mask = 0;      // bit 0 buffering period, bit 1 picture timing, ...
+  i32 pps_offset = 0;  // bytes from the start of the unit to the first picture parameter set
+  u32 sei_mask = 0;    // bit 0 buffering period, bit 1 picture timing, ...
   TimingInfo timing;
 
   u64 start_stamp = 0;

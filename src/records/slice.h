@@ -59,33 +59,33 @@ struct MbWriterContext {
   const SpsValues* sps = nullptr;
   const PpsRecord* pps = nullptr;
   i32 slice_type = kSliceI;
-  BitWriter* writer = nullptr;    // null or without a buffer in an estimation context
-  const i16* levels = nullptr;    // read position in the level stream; each macroblock consumes its part
-  i32 mb_width = 0;               // macroblocks a row
+  BitWriter* writer = nullptr;  // null or without a buffer in an estimation context
+  const i16* levels = nullptr;  // read position in the level stream; each macroblock consumes its part
+  i32 mb_width = 0;             // macroblocks a row
   MbRecord* current = nullptr;
-  NeighbourBlock left, above;     // copies of the current record's nb_a and nb_b
-  MbRecord* previous = nullptr;   // written just before; null at the start of a slice and when estimating
-  i32 previous_qp = 0;            // QP_Y,PRED
-  i32 last_macroblock = 0;        // 1 while the slice's last macroblock is written
+  NeighbourBlock left, above;    // copies of the current record's nb_a and nb_b
+  MbRecord* previous = nullptr;  // written just before; null at the start of a slice and when estimating
+  i32 previous_qp = 0;           // QP_Y,PRED
+  i32 last_macroblock = 0;       // 1 while the slice's last macroblock is written
   i32 last_qp_delta = 0;
   i32 skip_run = 0;
-  i32 active_refs[2] = {};        // reference indices that the current macroblock may address
+  i32 active_refs[2] = {};  // reference indices that the current macroblock may address
   CabacEngine* cabac = nullptr;
-  u8* contexts = nullptr;         // kCabacContexts state bytes
-  RcMbStats* stats = nullptr;     // null when estimating
+  u8* contexts = nullptr;      // kCabacContexts state bytes
+  RcMbStats* stats = nullptr;  // null when estimating
 };
 
 // The data of one slice. Its row jobs, buffers and locks belong to pipeline/.
 struct SliceEncoder {
   // Fixed at Init.
   i32 index = 0;
-  i32 first_mb = 0;      // macroblock address
+  i32 first_mb = 0;                     // macroblock address
   i32 first_column = 0, first_row = 0;  // in macroblocks; in MBAFF frames in pairs
   i32 mb_count = 0, row_count = 0;
   const CodingContext* coding = nullptr;
   const QuantTables* quant = nullptr;
   BitWriter* writer = nullptr;
-  i16* levels = nullptr;  // the level stream: levels_per_mb entries a macroblock, row by row of the slice
+  i16* levels = nullptr;   // the level stream: levels_per_mb entries a macroblock, row by row of the slice
   i32 level_row_size = 0;  // entries a row
 
   // Set for each picture.
@@ -94,9 +94,9 @@ struct SliceEncoder {
   MbRecord* mb_records = nullptr;  // of the whole picture
   NalUnitHeader nal;
   i32 slice_type = kSliceI;
-  i32 qp = 0;             // slice QP, 0..51
-  i32 emergency = 0;      // EncFrameContext::emergency
-  i32 mb_bit_cap = 0;     // the analysis raises the quantiser of a macroblock above it
+  i32 qp = 0;          // slice QP, 0..51
+  i32 emergency = 0;   // EncFrameContext::emergency
+  i32 mb_bit_cap = 0;  // the analysis raises the quantiser of a macroblock above it
   SliceHeaderValues header;
 
   // Entropy coding; the estimator of a row starts from a copy of the state at the start of the slice.
@@ -106,8 +106,8 @@ struct SliceEncoder {
 
   // Results.
   i64 qp_sum = 0;
-  i64 bit_sum = 0;        // estimated
-  i64 bin_count = 0;      // CABAC bins written
+  i64 bit_sum = 0;         // estimated
+  i64 bin_count = 0;       // CABAC bins written
   RcMbStats encode_stats;  // filled by the encode job
   RcMbStats write_stats;   // filled by the macroblock writers
 };

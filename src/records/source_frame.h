@@ -13,27 +13,27 @@ namespace h264 {
 struct FrameDescriptor {
   const void* user_info = nullptr;  // FrameUserInfo block that comes back with the coded unit
   i32 user_info_size = 0;
-  i32 chroma_format = 1;            // 0, 1, 2, 3
-  i32 forced_code = 0;              // 0 none, 4 chapter, 5 chapter with an IDR, 7 forced key frame
-  i32 near_chapter = 0;             // a chapter entry lies closer than MinIntraPeriod
+  i32 chroma_format = 1;  // 0, 1, 2, 3
+  i32 forced_code = 0;    // 0 none, 4 chapter, 5 chapter with an IDR, 7 forced key frame
+  i32 near_chapter = 0;   // a chapter entry lies closer than MinIntraPeriod
   i32 pic_struct = 0;
-  i32 chapter_distance = -1;        // frames to the next chapter ahead, 0 on one, -1 none
+  i32 chapter_distance = -1;  // frames to the next chapter ahead, 0 on one, -1 none
   i32 field_offset = 0;
-  void* preview_source = nullptr;   // host frames that receive the source and the reconstructed picture
+  void* preview_source = nullptr;  // host frames that receive the source and the reconstructed picture
   void* preview_recon = nullptr;
   UserDataRecord* first_user_data = nullptr;   // goes out with the next IDR picture
   UserDataRecord* second_user_data = nullptr;  // belongs to this frame
-  i32 host_word = 0;                // extension word 0x100000
-  const void* side_info = nullptr;  // ReencodeSideInfo chain: first, second and third record
+  i32 host_word = 0;                           // extension word 0x100000
+  const void* side_info = nullptr;             // ReencodeSideInfo chain: first, second and third record
   const void* side_info2 = nullptr;
   const void* side_info3 = nullptr;
-  const void* side_data4 = nullptr; // data of the fourth record
-  i32 compressed = 0;               // side information is present and its mode is not 2
-  i32 single_buffer = 0;            // plane 0 holds the whole picture
+  const void* side_data4 = nullptr;  // data of the fourth record
+  i32 compressed = 0;                // side information is present and its mode is not 2
+  i32 single_buffer = 0;             // plane 0 holds the whole picture
   i32 width = 0, height = 0;
   u32 fourcc = 0;
   u8* plane[4] = {};
-  i32 stride[4] = {};               // bytes
+  i32 stride[4] = {};  // bytes
 };
 
 enum class CodingDecision : i32 { None = -1, Key = 0, Anchor = 1, HeldB = 2 };
@@ -42,12 +42,12 @@ enum class CodingDecision : i32 { None = -1, Key = 0, Anchor = 1, HeldB = 2 };
 enum class FrameKind : i32 { Normal = 0, SceneChange = 1, Fade = 2, Flash = 3, Chapter = 4, ChapterIdr = 5 };
 
 struct FrameInfo {
-  i32 idr = 0;             // the frame is an IDR picture
-  i32 reference = 0;       // used as a reference
-  i32 number = 0;          // display number since the IDR; leading B frames are negative
-  i32 frame_counter = 0;   // display-order number of the session
-  i32 decision = -1;       // CodingDecision, which is the picture type 0 I, 1 P, 2 B
-  i32 level = 0;           // pyramid level of a B frame
+  i32 idr = 0;                // the frame is an IDR picture
+  i32 reference = 0;          // used as a reference
+  i32 number = 0;             // display number since the IDR; leading B frames are negative
+  i32 frame_counter = 0;      // display-order number of the session
+  i32 decision = -1;          // CodingDecision, which is the picture type 0 I, 1 P, 2 B
+  i32 level = 0;              // pyramid level of a B frame
   i32 presentation_time = 0;  // fields
   i32 duration = 0;           // fields
   i32 pic_struct = 0;
@@ -65,7 +65,9 @@ struct FieldAnalysisRecord {
 struct SamplePlanes {
   void* origin[3] = {};
   template <class Pel>
-  Pel* get(int plane) const { return static_cast<Pel*>(origin[plane]); }
+  Pel* get(int plane) const {
+    return static_cast<Pel*>(origin[plane]);
+  }
 };
 
 // The source picture as the encoder reads it: planes, and what look-ahead and masking found.
@@ -84,13 +86,13 @@ struct SourcePicture {
   i32 luma_mean = -1, luma_deviation = 0;  // mean below 0: not measured
 
   // Masking.
-  i64* activity = nullptr;        // one value a macroblock, row by row
+  i64* activity = nullptr;  // one value a macroblock, row by row
   double* activity_ratio = nullptr;
   i64 mean_activity = 0;
-  i32 grain_estimate = 0;         // percent
+  i32 grain_estimate = 0;  // percent
 
-  i32 end_of_sequence = 0;        // the last picture before a new IDR
-  i32 end_before = 0;             // the last one had left already: this IDR picture's unit begins with the mark
+  i32 end_of_sequence = 0;  // the last picture before a new IDR
+  i32 end_before = 0;       // the last one had left already: this IDR picture's unit begins with the mark
 };
 
 // Time code and ancillary packets of one frame, kept until its SEI messages are written.
@@ -125,9 +127,9 @@ struct SourceFrameData {
   PrecodedUnit precoded;
   u8 user_info[1000] = {};  // copy of the host's FrameUserInfo block
   i32 user_info_size = 0;
-  i32 group_end = 0;        // a B frame made an anchor, because its group ends with it
-  i32 time_base = 0;        // the host's field offset
-  void* preview[2] = {};    // host frames for the source and the reconstructed picture
+  i32 group_end = 0;      // a B frame made an anchor, because its group ends with it
+  i32 time_base = 0;      // the host's field offset
+  void* preview[2] = {};  // host frames for the source and the reconstructed picture
 };
 
 }  // namespace h264

@@ -9,7 +9,7 @@
 #include "settings/display_wait.h"
 #include "settings/levels.h"
 #include "settings/performance.h"
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <numeric>
 
-#include "settings/checks.h"
+#include "settings/check/checks.h"
 #include "settings/derive.h"
 #include "settings/levels.h"
 #include "settings/performance.h"

@@ -1,6 +1,6 @@
 #include "transform/tq_fit.h"
 
-#include "transform/butterflies.h"
+#include "simd/butterflies.h"
 #include "transform/quant_tables.h"
 
 namespace h264 {

@@ -4,7 +4,7 @@
 
 #include <type_traits>
 
-#include "transform/butterflies.h"
+#include "simd/butterflies.h"
 #include "transform/quant_tables.h"
 #include "transform/tq_fit.h"
 

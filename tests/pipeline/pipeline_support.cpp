@@ -32,7 +32,8 @@ void TestCoding::derive() {
   context.kernels8 = context.deep() ? nullptr : &kernel_table<u8>(SimdTier::Portable, 8);
   context.kernels16 = context.deep() ? &kernel_table<u16>(SimdTier::Portable, context.bit_depth) : nullptr;
   context.intra8 = context.deep() ? nullptr : &kernel_table_intra<u8>(SimdTier::Portable, 8);
-  context.intra16 = context.deep() ? &kernel_table_intra<u16>(SimdTier::Portable, context.bit_depth) : nullptr;
+  context.intra16 =
+      context.deep() ? &kernel_table_intra<u16>(SimdTier::Portable, context.bit_depth) : nullptr;
   context.tq8 = context.deep() ? nullptr : &kernel_table_tq<u8>(SimdTier::Portable, 8);
   context.tq16 = context.deep() ? &kernel_table_tq<u16>(SimdTier::Portable, context.bit_depth) : nullptr;
 }

@@ -19,7 +19,6 @@ namespace {
 
 // A context ready for coding.
 struct FullCoding : TestCoding {
-
   explicit FullCoding(const SessionCase& c) : TestCoding(c.width, c.height) {
     EncSettings& s = settings;
     s.BFramesCount = 0;

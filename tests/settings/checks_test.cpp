@@ -4,7 +4,7 @@
 #include <cmath>
 #include <functional>
 
-#include "settings/exports.h"
+#include "settings/host_calls.h"
 #include "settings/messages_support.h"
 #include "settings/performance.h"
 #include "settings/presets/preset.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {

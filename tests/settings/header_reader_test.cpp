@@ -6,7 +6,7 @@
 #include <functional>
 #include <random>
 
-#include "settings/exports.h"
+#include "settings/host_calls.h"
 #include "settings/messages_support.h"
 
 namespace h264 {

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <vector>
 
-#include "settings/exports.h"
+#include "settings/host_calls.h"
 #include "settings/levels.h"
 #include "settings/messages_support.h"
 #include "settings/presets/preset.h"

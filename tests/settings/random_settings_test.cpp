@@ -6,13 +6,13 @@
 
 #include <cstdlib>
 
-#include "settings/convert.h"
 #include "settings/derive.h"
-#include "settings/exports.h"
+#include "settings/host_calls.h"
+#include "settings/host_mapping.h"
 #include "settings/levels.h"
 #include "settings/messages_support.h"
 #include "settings/presets/preset.h"
-#include "settings/validate.h"
+#include "settings/sanitise.h"
 
 namespace h264 {
 namespace {

@@ -1,7 +1,7 @@
 // Copies, averages, explicit weighted prediction and residuals.
 #pragma once
 
-#include "kernels/tier/samples.h"
+#include "simd/samples.h"
 
 namespace h264 {
 namespace {

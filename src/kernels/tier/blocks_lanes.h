@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kernels/tier/blocks.h"
-#include "kernels/tier/lanes.h"
+#include "simd/lanes.h"
 
 namespace h264 {
 namespace {

@@ -1,8 +1,8 @@
 // Sums of absolute, squared and Hadamard-transformed differences between two blocks.
 #pragma once
 
-#include "kernels/tier/samples.h"
-#include "transform/butterflies.h"
+#include "simd/butterflies.h"
+#include "simd/samples.h"
 
 namespace h264 {
 namespace {

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "kernels/tier/interpolation.h"
-#include "kernels/tier/lanes.h"
+#include "simd/lanes.h"
 
 namespace h264 {
 namespace {

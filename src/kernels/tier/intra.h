@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kernels/intra_pred.h"
-#include "kernels/tier/samples.h"
+#include "simd/samples.h"
 
 namespace h264 {
 namespace {

@@ -1,7 +1,7 @@
 // Measures of one block, row or plane: activity, brightness, coefficient weight and energy, SSIM.
 #pragma once
 
-#include "kernels/tier/samples.h"
+#include "simd/samples.h"
 
 namespace h264 {
 namespace {

@@ -1,9 +1,9 @@
 // Activity, partition minima, the 8x8 transform and the residual's cost on vectors.
 #pragma once
 
-#include "kernels/tier/lanes.h"
 #include "kernels/tier/statistics.h"
 #include "kernels/tier/transform8x8.h"
+#include "simd/lanes.h"
 
 namespace h264 {
 namespace {

@@ -1,8 +1,8 @@
 // The 8x8 integer transform of the High profiles, and the look-ahead's estimate of a residual's bits.
 #pragma once
 
-#include "kernels/tier/samples.h"
-#include "transform/butterflies.h"
+#include "simd/butterflies.h"
+#include "simd/samples.h"
 
 namespace h264 {
 namespace {

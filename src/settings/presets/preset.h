@@ -11,7 +11,7 @@
 
 #include <span>
 
-#include "settings/checks.h"
+#include "settings/check/checks.h"
 #include "settings/enc_settings.h"
 #include "settings/levels.h"
 

@@ -1,6 +1,6 @@
 #include "syntax/headers/composer.h"
 
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 #include "syntax/bitstream/nal.h"
 #include "syntax/headers/parameter_sets.h"
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "h264outvideo/h264outvideo.h"
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 #include "syntax/sei/payloads.h"
 
 namespace h264 {

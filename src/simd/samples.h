@@ -1,7 +1,7 @@
-// Helpers of the kernel families.
+// What the kernel families do with single samples.
 //
-// Everything below tier/ is compiled once for each processor tier, with that tier's instructions. It all
-// lives in unnamed namespaces: were one of these functions shared between the sources, the linker might
+// Whatever includes this folder is compiled once for each processor tier, with that tier's instructions. It
+// all lives in unnamed namespaces: were one of these functions shared between the sources, the linker might
 // keep the AVX2 copy for every processor. For the same reason nothing here comes from the standard library.
 #pragma once
 

@@ -1,11 +1,11 @@
-#include "settings/validate.h"
+#include "settings/sanitise.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "settings/levels.h"
 #include "settings/performance.h"
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {

@@ -1,9 +1,9 @@
-#include "settings/exports.h"
+#include "settings/host_calls.h"
 
 #include <span>
 
-#include "settings/convert.h"
 #include "settings/header_reader.h"
+#include "settings/host_mapping.h"
 #include "settings/performance.h"
 #include "settings/presets/preset.h"
 

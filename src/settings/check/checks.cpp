@@ -1,13 +1,14 @@
 // What all checks of the host's settings share.
+#include "settings/check/checks.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
 #include <iterator>
 
-#include "settings/checks.h"
 #include "settings/levels.h"
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {

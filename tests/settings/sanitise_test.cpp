@@ -1,13 +1,13 @@
 // The encoder's own settings: conversion, validation, updates.
-#include "settings/validate.h"
+#include "settings/sanitise.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 
-#include "settings/convert.h"
-#include "settings/exports.h"
-#include "settings/video_types.h"
+#include "settings/host_calls.h"
+#include "settings/host_mapping.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {

@@ -3,9 +3,9 @@
 #include <iterator>
 #include <span>
 
-#include "settings/checks.h"
+#include "settings/check/checks.h"
 #include "settings/levels.h"
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {

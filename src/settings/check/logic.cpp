@@ -4,7 +4,7 @@
 #include <iterator>
 #include <span>
 
-#include "settings/checks.h"
+#include "settings/check/checks.h"
 #include "settings/levels.h"
 
 namespace h264 {

@@ -1,10 +1,10 @@
-#include "settings/convert.h"
+#include "settings/host_mapping.h"
 
 #include <algorithm>
 #include <cmath>
 #include <iterator>
 
-#include "settings/video_types.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {

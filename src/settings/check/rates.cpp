@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstdio>
 
-#include "settings/checks.h"
+#include "settings/check/checks.h"
 #include "settings/levels.h"
 #include "settings/performance.h"
 

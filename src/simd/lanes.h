@@ -8,7 +8,7 @@
 
 #include <immintrin.h>
 
-#include "kernels/tier/samples.h"
+#include "simd/samples.h"
 
 namespace h264 {
 namespace {
