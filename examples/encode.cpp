@@ -2,22 +2,17 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
-#include <charconv>
-#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
 #include <memory>
 #include <mutex>
-#include <stdexcept>
 #include <string>
 #include <vector>
 
-#include "h264outvideo/h264outvideo.h"
-#include "h264outvideo/settings_fields.h"
+#include "host.h"
 
 namespace {
 
@@ -32,10 +27,6 @@ constexpr char kUsage[] =
 
 constexpr int kPresets = 136;
 
-struct Failure : std::runtime_error {
-  using std::runtime_error::runtime_error;
-};
-
 uint32_t fourcc(const char* text) {
   uint32_t code = 0;
   for (int i = 3; i >= 0; --i) code = code << 8 | static_cast<uint8_t>(text[i]);
@@ -44,7 +35,7 @@ uint32_t fourcc(const char* text) {
 
 struct Options {
   int preset = -1;
-  std::vector<std::pair<std::string, std::string>> fields;
+  FieldValues fields;
   long frames = -1;
   std::string recon, input, output;
   bool quiet = false;
@@ -92,8 +83,7 @@ void read_colour(Clip& clip, const std::string& colour) {
 }
 
 void Clip::open(const std::string& name) {
-  file = name == "-" ? stdin : std::fopen(name.c_str(), "rb");
-  if (!file) throw Failure("can't open " + name + ": " + std::strerror(errno));
+  file = open_input(name);
   char line[512];
   if (!std::fgets(line, sizeof line, file) || std::strncmp(line, "YUV4MPEG2 ", 10) != 0)
     throw Failure(name + " is not a Y4M clip");
@@ -139,69 +129,7 @@ bool Clip::read(std::vector<uint8_t>& frame) {
   return true;
 }
 
-// ---- What the library calls ----
-
-bool g_quiet = false;
-
-void print_error(const char* format, ...) {
-  va_list args;
-  va_start(args, format);
-  std::vfprintf(stderr, format, args);
-  va_end(args);
-  std::fputc('\n', stderr);
-}
-void print_note(const char* format, ...) {
-  if (g_quiet) return;
-  va_list args;
-  va_start(args, format);
-  std::vfprintf(stderr, format, args);
-  va_end(args);
-  std::fputc('\n', stderr);
-}
-
-void print_nothing(const char*, ...) {}
-void* silence(const char* name) {
-  return std::strstr(name, "_printf") ? reinterpret_cast<void*>(&print_nothing) : nullptr;
-}
-
-void* resources(const char* name) {
-  if (!std::strcmp(name, "err_printf")) return reinterpret_cast<void*>(&print_error);
-  if (!std::strcmp(name, "wrn_printf") || !std::strcmp(name, "inf_printf"))
-    return reinterpret_cast<void*>(&print_note);
-  return nullptr;
-}
-
-// The coded stream goes to a file.
-struct FileStream : OutputStream {
-  static constexpr uint32_t kChunk = 1 << 16;
-  std::FILE* file = nullptr;
-  std::atomic<bool> failed{false};  // the library writes from its own thread
-  char buffer[kChunk];
-
-  static FileStream* self(OutputStream* stream) { return static_cast<FileStream*>(stream); }
-  static void* request(OutputStream* stream, uint32_t) {
-    return self(stream)->failed ? nullptr : self(stream)->buffer;
-  }
-  static void confirm(OutputStream* stream, uint32_t size) {
-    FileStream* s = self(stream);
-    if (std::fwrite(s->buffer, 1, size, s->file) != size) s->failed = true;
-  }
-  static int32_t chunk_size(OutputStream*) { return kChunk; }
-  static int32_t aux_info(OutputStream*, uint32_t, uint32_t, void*, uint32_t) { return 0; }
-
-  explicit FileStream(const std::string& name) {
-    static constexpr OutputStreamFunctions kFunctions = {nullptr, request,    confirm,
-                                                         nullptr, chunk_size, aux_info};
-    functions = &kFunctions;
-    file = name == "-" ? stdout : std::fopen(name.c_str(), "wb");
-    if (!file) throw Failure("can't write " + name + ": " + std::strerror(errno));
-  }
-  void close() {
-    if (std::fflush(file) != 0) failed = true;
-    if (file != stdout && std::fclose(file) != 0) failed = true;
-    if (failed) throw Failure("the output can't be written");
-  }
-};
+// ---- Reconstructed pictures ----
 
 // Reconstructed pictures arrive in coding order; each has its place in the file.
 class ReconWriter {
@@ -264,38 +192,6 @@ class ReconWriter {
 
 // ---- Settings ----
 
-// Puts a number into an element of a field. False when the text isn't a number that the type can hold.
-template <class Number>
-bool store(uint8_t* field, long element, const std::string& text) {
-  const char* end = text.data() + text.size();
-  Number number{};
-  const auto [stop, error] = std::from_chars(text.data(), end, number);
-  std::memcpy(field + element * sizeof number, &number, sizeof number);
-  return error == std::errc() && stop == end;
-}
-
-void set_field(OutVideoSettings& settings, const std::string& field_and_element, const std::string& value) {
-  const std::string name = field_and_element.substr(0, field_and_element.find('['));
-  const auto* field = std::find_if(std::begin(kOutVideoFields), std::end(kOutVideoFields),
-                                   [&](const OutVideoField& f) { return name == f.name; });
-  if (field == std::end(kOutVideoFields)) throw Failure("the settings have no field '" + name + "'");
-  long element = 0;
-  if (name != field_and_element) {
-    while (element < field->count && field_and_element != name + "[" + std::to_string(element) + "]")
-      ++element;
-    if (element == field->count)
-      throw Failure(name + " has elements [0] to [" + std::to_string(field->count - 1) + "]");
-  }
-  uint8_t* base = reinterpret_cast<uint8_t*>(&settings) + field->offset;
-  const bool stored = field->type == H264_FIELD_F64   ? store<double>(base, element, value)
-                      : field->type == H264_FIELD_I64 ? store<int64_t>(base, element, value)
-                      : field->type == H264_FIELD_U32 ? store<uint32_t>(base, element, value)
-                      : field->type == H264_FIELD_U8  ? store<uint8_t>(base, element, value)
-                                                      : store<int32_t>(base, element, value);
-  if (!stored)
-    throw Failure("--set " + field_and_element + ": '" + value + "' is not a number that the field can hold");
-}
-
 OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   constexpr int kHigh = 5, kHigh10 = 6, kHigh422 = 7;
   const int preset = options.preset >= 0 ? options.preset
@@ -310,13 +206,11 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
     throw Failure("preset " + std::to_string(preset) + " can't be used for this clip");
   if (settings.video_type != preset)
     throw Failure("there is no preset " + std::to_string(preset) + ", see --list-presets");
-  if (!g_quiet) std::fprintf(stderr, "Preset %d: %s\n", preset, name);
+  if (!options.quiet) std::fprintf(stderr, "Preset %d: %s\n", preset, name);
   settings.bit_depth_luma = settings.bit_depth_chroma = clip.depth;
   settings.chroma_format = clip.wide_chroma ? 3 : 2;
   if (!clip.top_field_first) settings.field_order = 1;
-  for (const auto& [field, value] : options.fields) set_field(settings, field, value);
-  // Without H264_CHECK_CORRECT: nobody gets other settings than the ones that were asked for.
-  if (h264OutVideoChkSettings(resources, &settings, 0) == 1) throw Failure("the settings were refused");
+  apply_fields(settings, options.fields);
   return settings;
 }
 
@@ -346,23 +240,16 @@ long parse_count(const std::string& option, const std::string& text, long maximu
 Options parse(int argc, char** argv) {
   Options o;
   std::vector<std::string> files;
-  const auto value = [&](int& i) -> std::string {
-    if (i + 1 >= argc) throw Failure(std::string(argv[i]) + " needs a value");
-    return argv[++i];
-  };
   for (int i = 1; i < argc; ++i) {
     const std::string a = argv[i];
     if (a == "--preset") {
-      o.preset = static_cast<int>(parse_count(a, value(i), kPresets - 1));
+      o.preset = static_cast<int>(parse_count(a, option_value(argc, argv, i), kPresets - 1));
     } else if (a == "--set") {
-      const std::string pair = value(i);
-      const size_t equals = pair.find('=');
-      if (equals == std::string::npos) throw Failure("--set wants FIELD=VALUE, not '" + pair + "'");
-      o.fields.emplace_back(pair.substr(0, equals), pair.substr(equals + 1));
+      o.fields.push_back(parse_field_value(option_value(argc, argv, i)));
     } else if (a == "--frames") {
-      o.frames = parse_count(a, value(i), std::numeric_limits<int>::max());
+      o.frames = parse_count(a, option_value(argc, argv, i), std::numeric_limits<int>::max());
     } else if (a == "--recon") {
-      o.recon = value(i);
+      o.recon = option_value(argc, argv, i);
     } else if (a == "--quiet") {
       o.quiet = true;
     } else if (a == "--list-presets") {
@@ -380,10 +267,6 @@ Options parse(int argc, char** argv) {
   return o;
 }
 
-struct HandleDelete {
-  void operator()(EncoderHandle* handle) const { h264OutVideoFree(handle); }
-};
-
 void encode(const Options& options) {
   Clip clip;
   clip.open(options.input);
@@ -392,10 +275,7 @@ void encode(const Options& options) {
   std::unique_ptr<ReconWriter> recon;
   if (!options.recon.empty()) recon = std::make_unique<ReconWriter>(options.recon, clip);
 
-  std::unique_ptr<EncoderHandle, HandleDelete> encoder(h264OutVideoNew(resources, &settings));
-  if (!encoder) throw Failure("the encoder can't be created");
-  if (h264OutVideoInit(encoder.get(), &stream, 0, nullptr) != 0)
-    throw Failure("the encoder can't be started");
+  const Encoder encoder = start_encoder(settings, stream);
 
   const bool progress = !options.quiet && isatty(STDERR_FILENO);
   std::vector<uint8_t> frame;
@@ -421,7 +301,7 @@ void encode(const Options& options) {
 int main(int argc, char** argv) {
   try {
     const Options options = parse(argc, argv);
-    g_quiet = options.quiet;
+    set_quiet(options.quiet);
     encode(options);
     return 0;
   } catch (const std::exception& e) {
