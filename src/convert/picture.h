@@ -1,7 +1,7 @@
 // One picture of a conversion, and what the converter knows about its format.
 #pragma once
 
-#include "runtime/types.h"
+#include "convert/pixel_format.h"
 
 namespace h264 {
 
@@ -12,11 +12,6 @@ enum ConvertResult : int {
   kConvertBadArgument = 2,
   kConvertNoRoute = 3
 };
-
-// Formats are numbered; several FOURCCs share a number when they differ only in the order of planes, which
-// the initialisers mend, or in their range.
-using PixelFormat = u32;
-inline constexpr PixelFormat kNoFormat = 100;
 
 enum PictureDescriptorFlag : u32 { kProgressive = 1, kFullRange = 4 };
 
