@@ -69,7 +69,7 @@ class SliceReader {
     mbs_.resize(width_ * (rows >> header.field_pic_flag) - first_);
     for (size_t bit = 0; bit < header.data_bit; ++bit) bits_.u(1);
     if (!cabac_) return;
-    init_cabac_states(states_, header.kind() == referee::kSliceKindI, qp_);
+    init_cabac_states(states_, header.kind() == referee::kSliceKindI, header.cabac_init_idc, qp_);
     start_cabac();
   }
 

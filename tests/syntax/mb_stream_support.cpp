@@ -72,6 +72,7 @@ void RandomStream::make_picture(int index) {
     RandomSlice slice;
     slice.type = type;
     slice.qp = any(52);
+    slice.cabac_init_idc = any(3);
     slice.first_mb = first;
     slice.end_mb = first ? size : middle;
     if (slice.type != kSliceI) slice.active_refs[0] = 1 + any(refs);
@@ -368,7 +369,7 @@ void write_slice_header(BitWriter& w, const StreamShape& shape, const RandomSlic
     put_bits(w, 0, slice.type == kSliceB ? 2 : 1);  // lists as they are
   }
   put_bits(w, 0, index == 0 ? 2 : 1);  // sliding window
-  if (cabac && slice.type != kSliceI) write_ue(w, 0);
+  if (cabac && slice.type != kSliceI) write_ue(w, slice.cabac_init_idc);
   write_se(w, slice.qp - 26);
   write_ue(w, 1);  // no deblocking
   if (cabac) flush_bits(w, ~0u);
@@ -415,6 +416,7 @@ std::vector<u8> write_stream(const RandomStream& stream, bool cabac, MacroblockO
       slice.slice_type = s.type;
       slice.qp = s.qp;
       slice.header.pps = &pps;
+      slice.header.cabac_init_idc = s.cabac_init_idc;
       MbWriterContext& ctx = slice.write;
       ctx.sps = &sps;
       ctx.pps = &pps;

@@ -35,6 +35,7 @@ struct RandomLevels {
 struct RandomSlice {
   int type = kSliceI;
   int qp = 26;
+  int cabac_init_idc = 0;
   int first_mb = 0, end_mb = 0;  // in coding order; whole pairs in MBAFF frames
   int active_refs[2] = {};
 };

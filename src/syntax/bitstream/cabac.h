@@ -65,8 +65,8 @@ enum CabacContext : i32 {
   kCtxLast = 376,         // likewise
 };
 
-// Fills the states for the start of a slice (clause 9.3.1.1, cabac_init_idc 0). QP 0..51.
-void init_cabac_states(u8* states, bool intra_slice, int qp);
+// Fills the states for the start of a slice (clause 9.3.1.1). cabac_init_idc 0..2, QP 0..51.
+void init_cabac_states(u8* states, bool intra_slice, int cabac_init_idc, int qp);
 
 // Copy it into a local variable to code a run of bins: it then lives in registers.
 struct CabacEngine {

@@ -8,7 +8,7 @@ namespace h264 {
 static_assert(kCabacStates == kCabacContexts);
 
 void init_cabac_contexts(SliceEncoder& slice) {
-  init_cabac_states(slice.contexts, slice.slice_type == kSliceI, slice.qp);
+  init_cabac_states(slice.contexts, slice.slice_type == kSliceI, slice.header.cabac_init_idc, slice.qp);
 }
 
 void start_slice_data(SliceEncoder& slice) {
