@@ -119,7 +119,8 @@ int convert(PictureDescriptor& destination, PictureDescriptor& source, const Con
              to_progressive = destination.flags & kProgressive;
   if (from_progressive && !to_progressive) return kConvertBadArgument;
   if (!is_sound(from) || !is_sound(to)) return kConvertBadArgument;
-  if (options.deinterlace && !from_progressive && to_progressive) return kConvertNoRoute;
+  if (options.deinterlace != DeinterlaceMethod::Off && !from_progressive && to_progressive)
+    return kConvertNoRoute;
   return copy_picture(to, from);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "convert/fourcc.h"
+#include "convert/options.h"
 #include "convert/picture.h"
 #include "records/coded_unit.h"
 #include "runtime/host.h"
@@ -9,10 +10,6 @@
 struct PreviewFrame;  // the host's record, include/h264outvideo/h264outvideo.h
 
 namespace h264 {
-
-struct ConvertOptions {
-  i32 deinterlace = 0;  // method; 0 off
-};
 
 // For one thread at a time.
 struct ConverterContext {

@@ -31,6 +31,23 @@ struct FormatDescription {
   } group[4] = {};      // so many pixels take so many bytes of the plane
   u8 row_mask[4] = {};  // rows begin at multiples of mask + 1 bytes
   u32 minimum[4] = {}, maximum[4] = {};
+
+  // Samples in a row of plane k, and its rows.
+  int columns(int k) const { return static_cast<int>(width[k] / subsampling[k].horizontal); }
+  int rows(int k) const { return static_cast<int>(height[k] / subsampling[k].vertical); }
+  // What so many pixels of the picture take of a row of plane k.
+  u64 bytes_of(int k, u64 pixels) const {
+    return pixels * group[k].bytes / (u64{group[k].pixels} * subsampling[k].horizontal);
+  }
+  // A row of plane k, whose last packing unit is whole.
+  u64 row_bytes(int k) const {
+    const u64 unit = pixel_group ? pixel_group : 1;
+    return bytes_of(k, (width[k] + unit - 1) / unit * unit);
+  }
+  void set_size(u32 new_width, u32 new_height) {
+    for (u32& w : width) w = new_width;
+    for (u32& h : height) h = new_height;
+  }
 };
 
 // range_request 0 always gives the full range, 1 and above what full_range says. Returns kConverted or

@@ -43,10 +43,11 @@ void set_flag(PictureDescriptor& picture, u32 flag, bool on) {
 int PictureImporter::Init(const SourceQueueConfig& config, const PrinterTable& printers) {
   config_ = &config;
   if (!context_) context_ = cc_create(printers.get_rc);
-  constexpr i32 kMethods[4] = {0, 2, 3, 1};  // by setting
+  using enum DeinterlaceMethod;
+  constexpr DeinterlaceMethod kMethods[4] = {Off, TopField, BottomField, Blend};  // by setting
   options_ = {};
   options_.deinterlace =
-      config.deinterlace_mode >= 1 && config.deinterlace_mode <= 3 ? kMethods[config.deinterlace_mode] : 0;
+      config.deinterlace_mode >= 1 && config.deinterlace_mode <= 3 ? kMethods[config.deinterlace_mode] : Off;
   return context_ ? 0 : 2;
 }
 
@@ -105,7 +106,7 @@ int PictureImporter::Import(SourcePicture& picture, const FrameDescriptor& frame
 
   const bool progressive = !config_->field_coding;
   set_flag(host, kProgressive, progressive);
-  set_flag(queue, kProgressive, progressive || options_.deinterlace);
+  set_flag(queue, kProgressive, progressive || options_.deinterlace != DeinterlaceMethod::Off);
   switch (cc_convert(context_, queue, host, options_)) {
     case kConverted:
       return 0;
