@@ -34,13 +34,13 @@ u32 possible_modes(const BlockNeighbours& have) {
 // x, y: in blocks of `size` samples.
 BlockNeighbours block_neighbours(const IntraNeighbours& mb, int size, int x, int y) {
   // Blocks above-right, inside the macroblock, that are coded before this one; by raster index.
-  constexpr u32 kCoded4x4 = 0b0101'0111'0101'0000, kCoded8x8 = 0b0100;
+  constexpr u32 kCoded8x8 = 0b0100;
   const int across = 16 / size;
   BlockNeighbours out;
   out.left = x > 0 || mb.left(size * y, size);
   out.top = y > 0 || mb.top;
   if (y > 0)
-    out.top_right = (size == 4 ? kCoded4x4 : kCoded8x8) >> (across * y + x) & 1;
+    out.top_right = (size == 4 ? kAboveRightCoded : kCoded8x8) >> (across * y + x) & 1;
   else
     out.top_right = x < across - 1 ? mb.top : mb.top_right;
   if (x > 0)

@@ -95,16 +95,6 @@ void setup_estimator(MbContext& ctx) {
   std::memcpy(ctx.start_contexts, ctx.slice->contexts, kCabacContexts);
 }
 
-// The part of the neighbour tables that is the same for every macroblock.
-void reset_neighbour_tables(MbContext& ctx) {
-  for (int i = 0; i < 16; ++i) {
-    const u8 x = i & 3, y = i >> 2, left = (x - 1) & 3, above = (y - 1) & 3;
-    ctx.nb_left[i] = {nullptr, 1, left, y, 0};
-    ctx.nb_top[i] = {nullptr, 1, x, above, 0};
-    ctx.nb_topleft[i] = {nullptr, 1, left, above, 0};
-  }
-}
-
 void position_mb(MbContext& ctx, int mb_addr) {
   const int width = ctx.geom_mb->width;
   const int bottom = ctx.mbaff & mb_addr;
@@ -231,6 +221,9 @@ void setup_mb_encoder_for_slice(MbEncoderContext<Pel>& ctx, const SliceEncoder& 
   ctx.settings = &frame.settings;
   ctx.pps = frame.pps;
   ctx.mb_records = slice.mb_records;
+  ctx.mb_width = ctx.geom_mb->width;
+  ctx.first_mb = slice.first_mb;
+  ctx.constrained_intra = ctx.pps->constrained_intra_pred_flag;
   ctx.motion_records = slice.picture->motion;
   for (int plane = 0; plane < plane_count(ctx); ++plane) {
     ctx.src_plane[plane] = frame.source.get<Pel>(plane);
@@ -256,7 +249,6 @@ void setup_mb_encoder_for_slice(MbEncoderContext<Pel>& ctx, const SliceEncoder& 
 
   reset_left_samples(ctx);
   std::fill(ctx.row_storage.begin(), ctx.row_storage.end(), ctx.middle);
-  reset_neighbour_tables(ctx);
 }
 
 template <class Pel>
@@ -281,13 +273,14 @@ template <class Pel>
 void begin_mb(MbEncoderContext<Pel>& ctx, int mb_addr) {
   ctx.cur_rec = &ctx.mb_records[mb_addr];
   ctx.cur_motion = &ctx.motion_records[mb_addr];
-  ctx.cur_rec->flags = static_cast<u32>(ctx.slice->index) << kMbSliceShift;
-  if (ctx.field_mb) ctx.cur_rec->flags |= kMbField;
+  ctx.cur_rec->slice = static_cast<u32>(ctx.slice->index);
+  ctx.cur_rec->flags = ctx.field_mb ? u32{kMbField} : 0;
   for (QuantParams* q : {&ctx.qp_luma4x4, &ctx.qp_luma8x8, &ctx.qp_cb, &ctx.qp_cr}) q->field = ctx.field_mb;
   ctx.trial_writer.current = ctx.cur_rec;
 
   position_mb(ctx, mb_addr);
   setup_mb_neighbours(ctx);
+  ctx.best_mb_flags = ctx.cur_rec->flags | kMbIntra16x16;
   select_references(ctx);
 
   copy_source(ctx);

@@ -4,6 +4,7 @@
 // A macroblock's way: set_mb_qp, begin_mb, decide_mb_mode, finish_mb, fill_mb_record, collect_mb_residual.
 #pragma once
 
+#include "analysis/mb_neighbours.h"
 #include "analysis/motion_state.h"
 #include "kernels/intra_pred.h"
 #include "kernels/kernel_table.h"
@@ -61,7 +62,7 @@ enum IntraTypeBit : u32 {
 inline constexpr int kMaxShortLevel = 2063;
 
 // What does not depend on the sample width.
-struct MbContext {
+struct MbContext : MbNeighbourhood {
   // The instance's, fixed.
   const CodingContext* coding = nullptr;
   const SpsValues* sps = nullptr;
@@ -74,12 +75,10 @@ struct MbContext {
   const EncFrameContext* frame = nullptr;
   const EncSettings* settings = nullptr;  // the picture's
   const PpsRecord* pps = nullptr;
-  MbRecord* mb_records = nullptr;            // by macroblock address
   MbMotionRecord* motion_records = nullptr;  // of the picture being reconstructed
   int slice_type = 2;                        // 0 P, 1 B, 2 I
   int inter_slice = 0;                       // P or B
   int b_slice = 0;                           // also the index of the last reference list
-  int mbaff = 0;
   int ref_picture = 0;
   // A frame macroblock of an MBAFF picture whose co-located pair is field-coded reads its top macroblock,
   // or with 1 its bottom one (clause 8.4.1.2.1).
@@ -93,20 +92,14 @@ struct MbContext {
   int sub_pel_mode = 0;   // 0 full samples, 1 halves, 2 quarters
   int subblock_mode = 0;  // 0 16x16 only, 1 also 16x8 and 8x16, 2 also 8x8
 
-  // Set by the row walk before a macroblock.
-  int field_mb = 0;   // coded as a field macroblock; 1 throughout a field picture
+  // Set by the row walk before a macroblock, like field_mb.
   int air_intra = 0;  // intra refresh forces it to intra
 
   // Position (begin_mb). Rows count in the frame buffer, *_field ones in the macroblock's own field.
-  int mb_x = 0, mb_y = 0, mb_y_field = 0;
+  int mb_y = 0, mb_y_field = 0;
   int chroma_x = 0, chroma_y = 0;
   int bottom_field_offset = 0;  // 2 for a macroblock of a bottom field: start of the chroma vector offset
-  MbRecord* cur_rec = nullptr;
   MbMotionRecord* cur_motion = nullptr;
-
-  // Neighbours, one entry for each 4x4 block in raster order: the block that holds the sample left of,
-  // above, above-left of its first sample; above-right only of the macroblock.
-  NeighbourBlock nb_left[16], nb_top[16], nb_topleft[16], nb_topright;
 
   // Reference lists of the macroblock's kind (frame, field, bottom field of MBAFF).
   int num_ref_active[2] = {};

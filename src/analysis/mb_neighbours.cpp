@@ -11,9 +11,9 @@ struct Around {
   int a, b, c, d;
 };
 
-Around addresses_around(const MbContext& ctx) {
+Around addresses_around(const MbNeighbourhood& ctx) {
   const int n = ctx.cur_rec->mb_addr;
-  const int width = ctx.geom_mb->width;
+  const int width = ctx.mb_width;
   if (!ctx.mbaff) return {n - 1, n - width, n - width + 1, n - width - 1};
   const int top = n & ~1;
   return {top - 2, top - 2 * width, top - 2 * width + 2, top - 2 * width - 2};
@@ -21,17 +21,17 @@ Around addresses_around(const MbContext& ctx) {
 
 // A slice's macroblocks are consecutive, so the address alone tells whether one belongs to it. (Records of
 // other slices may be changing at this moment.)
-u32 available_around(const MbContext& ctx, const Around& n) {
-  const int first = ctx.slice->first_mb;
+u32 available_around(const MbNeighbourhood& ctx, const Around& n) {
+  const int first = ctx.first_mb;
   u32 flags = 0;
   if (ctx.mb_x > 0 && n.a >= first) flags |= kMbAvailLeft;
   if (n.b >= first) flags |= kMbAvailTop;
-  if (ctx.mb_x < ctx.geom_luma->aligned_width - 16 && n.c >= first) flags |= kMbAvailTopRight;
+  if (ctx.mb_x < 16 * (ctx.mb_width - 1) && n.c >= first) flags |= kMbAvailTopRight;
   if (ctx.mb_x > 0 && n.d >= first) flags |= kMbAvailTopLeft;
   return flags;
 }
 
-bool is_field(const MbContext& ctx, int mb_addr) { return ctx.mb_records[mb_addr].flags & kMbField; }
+bool is_field(const MbNeighbourhood& ctx, int mb_addr) { return ctx.mb_records[mb_addr].flags & kMbField; }
 
 struct Location {
   int mb_addr;  // meaningful when available
@@ -47,7 +47,7 @@ Location locate(const Around& n, u32 flags, int x, int y) {
 }
 
 // A sample above the macroblock, in the pair whose top macroblock is `pair`.
-Location locate_above_mbaff(const MbContext& ctx, int pair, bool available) {
+Location locate_above_mbaff(const MbNeighbourhood& ctx, int pair, bool available) {
   if (!available) return {pair, -1, false};
   const bool top_field = ctx.field_mb && !(ctx.cur_rec->mb_addr & 1);
   if (!top_field) return {pair + 1, -1, true};
@@ -56,7 +56,7 @@ Location locate_above_mbaff(const MbContext& ctx, int pair, bool available) {
 }
 
 // A sample left of the macroblock, in row y >= -1 of it; -1 only below the top macroblock of a frame pair.
-Location locate_left_mbaff(const MbContext& ctx, int pair, bool available, int y) {
+Location locate_left_mbaff(const MbNeighbourhood& ctx, int pair, bool available, int y) {
   if (!available) return {pair, y, false};
   const int bottom = ctx.cur_rec->mb_addr & 1;
   const bool field = ctx.field_mb;
@@ -66,7 +66,7 @@ Location locate_left_mbaff(const MbContext& ctx, int pair, bool available, int y
 }
 
 // Clause 6.4.12.2.
-Location locate_mbaff(const MbContext& ctx, const Around& n, u32 flags, int x, int y) {
+Location locate_mbaff(const MbNeighbourhood& ctx, const Around& n, u32 flags, int x, int y) {
   const bool bottom_frame = !ctx.field_mb && (ctx.cur_rec->mb_addr & 1);
   const bool left = flags & kMbAvailLeft;
   if (y >= 0) return locate_left_mbaff(ctx, n.a, left, y);
@@ -81,7 +81,7 @@ Location locate_mbaff(const MbContext& ctx, const Around& n, u32 flags, int x, i
 }
 
 // The block that holds the sample at (x, y) of the macroblock, outside it.
-NeighbourBlock neighbour_at(const MbContext& ctx, const Around& n, u32 flags, int x, int y) {
+NeighbourBlock neighbour_at(const MbNeighbourhood& ctx, const Around& n, u32 flags, int x, int y) {
   const Location at = ctx.mbaff ? locate_mbaff(ctx, n, flags, x, y) : locate(n, flags, x, y);
   NeighbourBlock block;
   block.block_x = x >> 2 & 3;
@@ -96,7 +96,7 @@ NeighbourBlock neighbour_at(const MbContext& ctx, const Around& n, u32 flags, in
 
 // Samples of constrained intra prediction's left column when the pair to the left is of the other kind:
 // each row may come from either of its macroblocks.
-u32 mixed_left_rows(const MbContext& ctx) {
+u32 mixed_left_rows(const MbNeighbourhood& ctx) {
   const MbRecord* pair = &ctx.mb_records[addresses_around(ctx).a];
   const bool top = pair[0].flags & kMbIntra, bottom = pair[1].flags & kMbIntra;
   if (ctx.field_mb) return (top ? 0x00ff : 0) | (bottom ? 0xff00 : 0);
@@ -105,11 +105,20 @@ u32 mixed_left_rows(const MbContext& ctx) {
 
 }  // namespace
 
-void setup_mb_neighbours(MbContext& ctx) {
+// The part of the tables that is the same for every macroblock.
+MbNeighbourhood::MbNeighbourhood() {
+  for (int i = 0; i < 16; ++i) {
+    const u8 x = i & 3, y = i >> 2, left = (x - 1) & 3, above = (y - 1) & 3;
+    nb_left[i] = {nullptr, 1, left, y, 0};
+    nb_top[i] = {nullptr, 1, x, above, 0};
+    nb_topleft[i] = {nullptr, 1, left, above, 0};
+  }
+}
+
+void setup_mb_neighbours(MbNeighbourhood& ctx) {
   const Around around = addresses_around(ctx);
   const u32 flags = available_around(ctx, around);
   ctx.cur_rec->flags |= flags;
-  ctx.best_mb_flags = ctx.cur_rec->flags | kMbIntra16x16;
   const auto at = [&](int x, int y) { return neighbour_at(ctx, around, flags, x, y); };
 
   // Blocks inside the macroblock keep their places; only the record changes.
@@ -131,8 +140,8 @@ void setup_mb_neighbours(MbContext& ctx) {
   ctx.cur_rec->nb_b = ctx.nb_top[0];
 }
 
-IntraNeighbours intra_neighbours(const MbContext& ctx) {
-  const bool constrained = ctx.pps->constrained_intra_pred_flag;
+IntraNeighbours intra_neighbours(const MbNeighbourhood& ctx) {
+  const bool constrained = ctx.constrained_intra;
   const auto usable = [&](const NeighbourBlock& n) { return n.available && (!constrained || n.nb_intra); };
   IntraNeighbours out;
   out.top = usable(ctx.nb_top[0]);
@@ -145,9 +154,9 @@ IntraNeighbours intra_neighbours(const MbContext& ctx) {
   return out;
 }
 
-int most_probable_mode(const MbContext& ctx, int block) {
+int most_probable_mode(const MbNeighbourhood& ctx, int block) {
   const NeighbourBlock &a = ctx.nb_left[block], &b = ctx.nb_top[block];
-  const bool constrained = ctx.pps->constrained_intra_pred_flag;
+  const bool constrained = ctx.constrained_intra;
   // Inside the macroblock nb_intra isn't kept up to date: its blocks are intra by themselves.
   const auto usable = [&](const NeighbourBlock& n) {
     return n.available && (!constrained || n.nb_intra || n.rec == ctx.cur_rec);

@@ -13,20 +13,25 @@ Mv median(const MvNeighbours& n) {
   return {median(n.a.mv.x, n.b.mv.x, n.c.mv.x), median(n.a.mv.y, n.b.mv.y, n.c.mv.y)};
 }
 
-// The block above and to the right of a partition, or null where it comes later in coding order.
-const NeighbourBlock* above_right(const MbContext& ctx, int x, int y, int w) {
-  if (x + w == 2) return y == 0 ? &ctx.nb_topright : nullptr;
-  return &ctx.nb_topleft[y == 0 ? 3 : 11];  // what lies above-left of the next column
+// The block above and to the right of a partition (in 4x4 blocks), or above-left where that isn't available.
+inline const NeighbourBlock& diagonal_block(const MbNeighbourhood& ctx, int x, int y, int w) {
+  const int block = 4 * y + x, last = block + w - 1;
+  const NeighbourBlock* c = nullptr;
+  if (last == 3)
+    c = &ctx.nb_topright;
+  else if (y == 0 || kAboveRightCoded >> last & 1)
+    c = &ctx.nb_top[last + 1];
+  return c && c->available ? *c : ctx.nb_topleft[block];
 }
 
 // The neighbour that a 16x8 or 8x16 partition takes its vector from when the references agree.
-const MotionEntry& directional(const MvNeighbours& n, int x, int y, int w) {
-  if (w == 2) return y == 0 ? n.b : n.a;
+const MotionEntry& directional(const MvNeighbours& n, int x, int y, bool wide) {
+  if (wide) return y == 0 ? n.b : n.a;
   return x == 0 ? n.a : n.c;
 }
 
 // Motion of a macroblock of the other kind, frame or field, in the units of the current one.
-MotionEntry converted(const MbContext& ctx, MotionEntry e) {
+MotionEntry converted(const MbNeighbourhood& ctx, MotionEntry e) {
   if (ctx.field_mb) {
     e.mv.y /= 2;
     if (e.ref_idx > 0) e.ref_idx *= 2;
@@ -37,26 +42,35 @@ MotionEntry converted(const MbContext& ctx, MotionEntry e) {
   return e;
 }
 
-inline MotionEntry neighbour_motion(const MbContext& ctx, const NeighbourBlock& block, int list) {
+template <bool Fine>
+inline MotionEntry neighbour_motion(const MbNeighbourhood& ctx, const NeighbourBlock& block, int list) {
   if (!block.available) return {};
-  const MotionEntry& e = block.rec->motion[4 * list + 2 * (block.block_y >> 1) + (block.block_x >> 1)];
-  const bool same_kind = !ctx.mbaff || !(block.rec->flags & kMbField) == !ctx.field_mb;
+  const MbRecord& rec = *block.rec;
+  MotionEntry e = rec.motion[4 * list + 2 * (block.block_y >> 1) + (block.block_x >> 1)];
+  if (Fine && rec.fine) e.mv = rec.fine->mv[list][4 * block.block_y + block.block_x];
+  const bool same_kind = !ctx.mbaff || !(rec.flags & kMbField) == !ctx.field_mb;
   return same_kind ? e : converted(ctx, e);
+}
+
+template <bool Fine>
+inline MvNeighbours gather(const MbNeighbourhood& ctx, int list, const NeighbourBlock& a,
+                           const NeighbourBlock& b, const NeighbourBlock& c) {
+  MvNeighbours n;
+  n.a = neighbour_motion<Fine>(ctx, a, list);
+  if (a.available && !b.available && !c.available) {
+    n.b = n.c = n.a;
+  } else {
+    n.b = neighbour_motion<Fine>(ctx, b, list);
+    n.c = neighbour_motion<Fine>(ctx, c, list);
+  }
+  return n;
 }
 
 }  // namespace
 
-MvNeighbours mv_neighbours(const MbContext& ctx, int list, const NeighbourBlock& a, const NeighbourBlock& b,
-                           const NeighbourBlock& c) {
-  MvNeighbours n;
-  n.a = neighbour_motion(ctx, a, list);
-  if (a.available && !b.available && !c.available) {
-    n.b = n.c = n.a;
-  } else {
-    n.b = neighbour_motion(ctx, b, list);
-    n.c = neighbour_motion(ctx, c, list);
-  }
-  return n;
+MvNeighbours mv_neighbours(const MbNeighbourhood& ctx, int list, const NeighbourBlock& a,
+                           const NeighbourBlock& b, const NeighbourBlock& c) {
+  return gather<false>(ctx, list, a, b, c);
 }
 
 Mv select_mv_predictor(const MvNeighbours& n, int ref_idx) {
@@ -65,15 +79,25 @@ Mv select_mv_predictor(const MvNeighbours& n, int ref_idx) {
   return a ? n.a.mv : b ? n.b.mv : n.c.mv;
 }
 
+MvNeighbours partition_neighbours(const MbNeighbourhood& ctx, int list, int x, int y, int w) {
+  return gather<true>(ctx, list, ctx.nb_left[4 * y + x], ctx.nb_top[4 * y + x], diagonal_block(ctx, x, y, w));
+}
+
+Mv predict_partition_vector(const MbNeighbourhood& ctx, int list, int ref_idx, int x, int y, int w, int h) {
+  const MvNeighbours n = partition_neighbours(ctx, list, x, y, w);
+  const bool half = w + h == 6;  // 16x8 or 8x16
+  if (const MotionEntry& e = directional(n, x, y, w == 4); half && e.ref_idx == ref_idx) return e.mv;
+  return select_mv_predictor(n, ref_idx);
+}
+
 void predict_motion_vector(MbContext& ctx, int x, int y, int w, int h) {
   const int block = 8 * y + 2 * x;
-  const NeighbourBlock* c = above_right(ctx, x, y, w);
-  if (!c || !c->available) c = &ctx.nb_topleft[block];
+  const NeighbourBlock& c = diagonal_block(ctx, 2 * x, 2 * y, 2 * w);
   for (int list = 0; list <= ctx.b_slice; ++list) {
-    const MvNeighbours n = mv_neighbours(ctx, list, ctx.nb_left[block], ctx.nb_top[block], *c);
+    const MvNeighbours n = mv_neighbours(ctx, list, ctx.nb_left[block], ctx.nb_top[block], c);
     for (int i = 0; i < ctx.num_ref_active[list]; ++i) {
-      const bool follows = w + h == 3 && directional(n, x, y, w).ref_idx == i;
-      ctx.mvp_table[list][i] = follows ? directional(n, x, y, w).mv : select_mv_predictor(n, i);
+      const bool follows = w + h == 3 && directional(n, x, y, w == 2).ref_idx == i;
+      ctx.mvp_table[list][i] = follows ? directional(n, x, y, w == 2).mv : select_mv_predictor(n, i);
     }
   }
 }

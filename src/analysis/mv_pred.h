@@ -1,7 +1,7 @@
-// Motion-vector prediction (clause 8.4.1.3) at the granularity of 8x8 quarters.
+// Motion-vector prediction (clause 8.4.1.3): for the quarters of the encoder, and for blocks of any size.
 #pragma once
 
-#include "analysis/mb_context.h"
+#include "analysis/mb_neighbours.h"
 
 namespace h264 {
 
@@ -12,10 +12,17 @@ struct MvNeighbours {
 };
 
 // c: already replaced by the above-left block when the above-right one isn't available.
-MvNeighbours mv_neighbours(const MbContext& ctx, int list, const NeighbourBlock& a, const NeighbourBlock& b,
-                           const NeighbourBlock& c);
+MvNeighbours mv_neighbours(const MbNeighbourhood& ctx, int list, const NeighbourBlock& a,
+                           const NeighbourBlock& b, const NeighbourBlock& c);
 
 // For partitions without a direction of their own: the one neighbour with the same reference, or the median.
 Mv select_mv_predictor(const MvNeighbours& n, int ref_idx);
+
+// ---- With fine motion -----------------------------------------------------------------------------
+// A partition is (x, y, w, h) in 4x4 blocks. The current record holds the motion of those before it in coding
+// order; what it holds of later ones doesn't matter. Unused lists have the index -1 and the vector 0.
+
+MvNeighbours partition_neighbours(const MbNeighbourhood& ctx, int list, int x, int y, int w);
+Mv predict_partition_vector(const MbNeighbourhood& ctx, int list, int ref_idx, int x, int y, int w, int h);
 
 }  // namespace h264

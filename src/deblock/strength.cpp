@@ -114,7 +114,7 @@ void inner_strengths(const MbRecord& mb, const PictureMotion& pic, EdgeStrengths
 }
 
 bool may_filter(const DeblockPicture& pic, const MbRecord& mb, const MbRecord& neighbour) {
-  return pic.slice_edges || (mb.flags ^ neighbour.flags) >> kMbSliceShift == 0;
+  return pic.slice_edges || mb.slice == neighbour.slice;
 }
 
 void left_strengths(const MbRecord& mb, const MbRecord& left, const PictureMotion& motion, EdgeStrengths& s) {

@@ -30,7 +30,7 @@ struct NeighbourBlock {
   u8 nb_intra = 0;              // available and coded as intra
 };
 
-// MbRecord::flags. Bits 24..31 hold the slice number.
+// MbRecord::flags
 enum MbFlag : u32 {
   kMbIntraNxN = 0x001,  // Intra 8x8 when kMbTransform8x8 is also set, else Intra 4x4
   kMbIntra16x16 = 0x002,
@@ -48,17 +48,31 @@ enum MbFlag : u32 {
   kMbAvailTopRight = 0x4000,
   kMbAvailTopLeft = 0x8000,
 };
-inline constexpr int kMbSliceShift = 24;
 
 // MbRecord::partition
 enum MbPartition : u8 { kPart16x16, kPart16x8, kPart8x16, kPart8x8 };
+
+// FineMotion::shape
+enum SubShape : u8 { kSub8x8, kSub8x4, kSub4x8, kSub4x4 };
+
+// Motion that quarters can't tell. The encoder has none; it comes with macroblocks that others have coded.
+struct FineMotion {
+  u8 shape[4] = {};  // SubShape of each quarter
+  u8 direct = 0;     // bit q: quarter q of a B_8x8 macroblock is direct
+  Mv mv[2][16];      // by list, 4x4 blocks in raster order; 0 where the list isn't used
+  Mv mvd[2][16];     // likewise; 0 in direct blocks
+};
+
+// The quarter that holds a 4x4 block, both in raster order.
+constexpr int quarter_of_block(int block) { return (block >> 3) * 2 + (block >> 1 & 1); }
 
 struct MbRecord {
   // Written when the array is made.
   i32 mb_addr = 0;
 
   // Written by the analysis.
-  u32 flags = 0;       // MbFlag and the slice number
+  u32 slice = 0;       // its number in the picture
+  u32 flags = 0;       // MbFlag
   u8 cbp = 0;          // coded_block_pattern: luma quarters in bits 0..3, chroma (0, 16, 32) in bits 4 and 5
   u8 mb_type = 0;      // mb_type; in P and B slices counted with skip as 0 (see fill_mb_record)
   u8 partition = 0;    // MbPartition
@@ -78,12 +92,20 @@ struct MbRecord {
   Mv mv16[2];             // the 16x16 search result of each list, a start for later searches
   i32 mv_cost = 0;        // cost of that search
 
+  // Null unless a quarter is divided or direct. Then it replaces the vectors of `motion`, and `mvd`.
+  const FineMotion* fine = nullptr;
+
   NeighbourBlock nb_a, nb_b;  // left and above, as clause 6.4.12 chooses them for block 0
 
   u8 qp = 0;  // quantiser that the analysis coded with
 
   // Written by the row walk.
   u8 qp_y = 0;  // quantiser in force (QP_Y of a decoder)
+
+  // Of a 4x4 block in raster order.
+  Mv block_mv(int list, int block) const {
+    return fine ? fine->mv[list][block] : motion[4 * list + quarter_of_block(block)].mv;
+  }
 };
 
 // The motion that a reconstructed picture keeps for co-located prediction.

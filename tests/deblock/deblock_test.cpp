@@ -71,7 +71,8 @@ class RandomPicture {
       qp = std::clamp(qp + one_of(9) - 4, 20, 51);
       MbRecord& mb = records_[address];
       mb.mb_addr = address;
-      mb.flags = slice << kMbSliceShift | (field ? u32{kMbField} : 0);
+      mb.slice = slice;
+      mb.flags = field ? u32{kMbField} : 0;
       mb.list_set = !field ? 0 : pair == 2 ? 1 + address % 2 : 1;
       mb.qp_y = static_cast<u8>(qp);
       if (case_.slice_type == kSliceI || one_of(6) == 0)

@@ -125,7 +125,7 @@ class PlainFilter {
   // The line through q0 = (x, y) that crosses an edge; (dx, dy) leads from p to q.
   void line(int plane, int x, int y, int dx, int dy, bool mb_edge) {
     const Place p_at = place(plane, x - dx, y - dy), q_at = place(plane, x, y);
-    if (!pic_.slice_edges && (p_at.mb->flags ^ q_at.mb->flags) >> kMbSliceShift) return;
+    if (!pic_.slice_edges && p_at.mb->slice != q_at.mb->slice) return;
     const int bs = strength(p_at, q_at, dx, mb_edge);
     const int average = (quantiser(*p_at.mb, plane) + quantiser(*q_at.mb, plane) + 1) >> 1;
     const int a = std::clamp(average + pic_.filter_offset_a, 0, 51) - 16;
