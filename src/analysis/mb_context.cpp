@@ -154,7 +154,7 @@ void denoise_source(MbEncoderContext<Pel>& ctx) {
     for (int y = 0; y < mb_height_of(ctx, plane); y += 8)
       for (int x = 0; x < width; x += 8)
         denoise_block(ctx.mb_src[plane] + y * width + x, width, ctx.coding->denoise_threshold[plane > 0],
-                      (1 << ctx.coding->bit_depth) - 1);
+                      (1 << ctx.coding->bit_depth) - 1, ctx.coding->tier);
   }
 }
 

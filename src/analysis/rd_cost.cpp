@@ -34,18 +34,16 @@ int levels_cost(int count, int magnitude_bits) { return 3 * count + 4 * magnitud
 int magnitude_bits_of(int level) { return std::bit_width(static_cast<unsigned>(std::abs(level))); }
 
 int block_cost(const i16* block) {
-  return levels_cost(std::bit_width(nonzero_levels(block)), add_halves(magnitude_bits(block)));
+  return levels_cost(std::bit_width(nonzero_levels(block)), magnitude_bits<16>(block));
 }
 
 int block8x8_cost(const i16* block) {
-  __m128i bits = magnitude_bits(block);
-  for (int i = 16; i < 64; i += 16) bits = _mm_add_epi32(bits, magnitude_bits(block + i));
-  return levels_cost(std::bit_width(nonzero_levels64(block)), add_halves(bits));
+  return levels_cost(std::bit_width(nonzero_levels64(block)), magnitude_bits<64>(block));
 }
 
 // Of a block whose DC is coded elsewhere.
 int ac_cost(const i16* block) {
-  const int bits = add_halves(magnitude_bits(block)) - magnitude_bits_of(block[0]);
+  const int bits = magnitude_bits<16>(block) - magnitude_bits_of(block[0]);
   return levels_cost(std::bit_width(nonzero_levels(block) >> 1), bits);
 }
 

@@ -1,17 +1,11 @@
 // The edge filters with one line in each of eight lanes, for both sample widths. Every decision is a mask,
 // and samples that stay as they are may be written again with their old value.
 #include "deblock/edge_filter.h"
-#include "simd/lanes.h"
+#include "simd/transpose.h"
 
 namespace h264 {
 namespace {
 
-I16x8 operator&(I16x8 a, I16x8 b) { return {_mm_and_si128(a.v, b.v)}; }
-I16x8 operator<(I16x8 a, I16x8 b) { return {_mm_cmplt_epi16(a.v, b.v)}; }
-I16x8 choose(I16x8 mask, I16x8 yes, I16x8 no) {
-  return {_mm_or_si128(_mm_and_si128(mask.v, yes.v), _mm_andnot_si128(mask.v, no.v))};
-}
-bool is_empty(I16x8 mask) { return _mm_movemask_epi8(mask.v) == 0; }
 I16x8 limit(I16x8 a, I16x8 size) { return larger(smaller(a, size), I16x8::splat(0) - size); }
 
 // Samples p3, p2, p1, p0, q0, q1, q2, q3 of eight lines.
@@ -35,7 +29,7 @@ struct Lines {
       for (int i = 4 - Reach; i < 4 + Reach; ++i) w.s[i] = I16x8::load(q0 + (i - 4) * across);
     } else if (Reach > 2) {
       for (int i = 0; i < 8; ++i) w.s[i] = I16x8::load(q0 - 4 + i * along);
-      transpose(w.s);
+      transpose8x8(w.s);
     } else {
       load_columns(w.s + 2);
     }
@@ -47,7 +41,7 @@ struct Lines {
       for (int i = 4 - Reach; i < 4 + Reach; ++i) w.s[i].store(q0 + (i - 4) * across);
     } else if (Reach > 2) {
       Window rows = w;
-      transpose(rows.s);
+      transpose8x8(rows.s);
       for (int i = 0; i < 8; ++i) rows.s[i].store(q0 - 4 + i * along);
     } else {
       store_columns(w.s + 2);

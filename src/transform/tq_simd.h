@@ -3,142 +3,80 @@
 // 8x8 blocks (eight lanes for each).
 #pragma once
 
+#include <cstring>
 #include <utility>
 
+#include "simd/transpose.h"
 #include "transform/tq_pipelines.h"
-#include "transform/tq_vector.h"
 
 namespace h264 {
 namespace {
 
-// W is V128 or V256 for 8-bit samples, and W256 for the coefficients of deep samples.
-
-template <class W>
-inline void transpose4x4(W* r) {
-  const W a = unpack_low16(r[0], r[1]), b = unpack_low16(r[2], r[3]);
-  const W c = unpack_high16(r[0], r[1]), d = unpack_high16(r[2], r[3]);
-  const W first01 = unpack_low32(a, b), first23 = unpack_high32(a, b);
-  const W second01 = unpack_low32(c, d), second23 = unpack_high32(c, d);
-  r[0] = unpack_low64(first01, second01);
-  r[1] = unpack_high64(first01, second01);
-  r[2] = unpack_low64(first23, second23);
-  r[3] = unpack_high64(first23, second23);
-}
-
-inline void transpose4x4(W256* r) {
-  const W256 a = unpack_low32(r[0], r[1]), b = unpack_low32(r[2], r[3]);
-  const W256 c = unpack_high32(r[0], r[1]), d = unpack_high32(r[2], r[3]);
-  r[0] = unpack_low64(a, b);
-  r[1] = unpack_high64(a, b);
-  r[2] = unpack_low64(c, d);
-  r[3] = unpack_high64(c, d);
-}
-
-template <class W>
-[[gnu::always_inline]] inline void transpose8x8(W* r) {
-  W a[8], b[8];
-  for (int i = 0; i < 4; ++i) {
-    a[2 * i] = unpack_low16(r[2 * i], r[2 * i + 1]);
-    a[2 * i + 1] = unpack_high16(r[2 * i], r[2 * i + 1]);
-  }
-  for (int i = 0; i < 2; ++i) {
-    for (int j = 0; j < 2; ++j) {
-      b[4 * i + 2 * j] = unpack_low32(a[4 * i + j], a[4 * i + 2 + j]);
-      b[4 * i + 2 * j + 1] = unpack_high32(a[4 * i + j], a[4 * i + 2 + j]);
-    }
-  }
-  for (int i = 0; i < 4; ++i) {
-    r[2 * i] = unpack_low64(b[i], b[4 + i]);
-    r[2 * i + 1] = unpack_high64(b[i], b[4 + i]);
-  }
-}
-
-[[gnu::always_inline]] inline void transpose8x8(W256* r) {
-  transpose4x4(r);
-  transpose4x4(r + 4);
-  for (int i = 0; i < 4; ++i) {
-    const W256 top = r[i], bottom = r[4 + i];
-    r[i] = join_lows(top, bottom);
-    r[4 + i] = join_highs(top, bottom);
-  }
-}
+// W is I16x8 or I16x16 for 8-bit samples, and I32x8 for the coefficients of deep samples.
 
 // A value in the first lane of each N x N block.
 template <class W, int N>
 inline W in_dc_lanes(int value) {
-  if constexpr (std::is_same_v<W, W256>) {
-    const V128 first = count(value);
-    return wide(first, N == 4 ? first : count(0));
+  if constexpr (std::is_same_v<W, I32x8>) {
+    const I32x4 first = I32x4::first_lane(value);
+    return I32x8::join(first, N == 4 ? first : I32x4::splat(0));
   } else {
-    const i64 lane = value & 0xFFFF;
-    return repeat<W>({_mm_set_epi64x(N == 4 ? lane : 0, lane)});
+    const I16x8 first = {I32x4::first_lane(value & 0xFFFF).v};
+    return W::repeat(N == 4 ? interleave_low64(first, first) : first);
+  }
+}
+
+// Which 128-bit halves are not zero, the first one in the lowest bit.
+template <class V>
+inline u32 coded_halves(V a) {
+  if constexpr (V::kLanes == 8) {
+    return !is_zero(a);
+  } else {
+    return coded_halves(low_half(a)) | coded_halves(high_half(a)) << 1;
+  }
+}
+
+// Each 128-bit half to its own place, `distance` lanes apart.
+template <class V>
+inline void store_halves(i16* p, [[maybe_unused]] int distance, V a) {
+  if constexpr (V::kLanes == 8) {
+    a.store(p);
+  } else {
+    low_half(a).store(p);
+    high_half(a).store(p + distance);
   }
 }
 
 // One line of samples: Width side by side, and when they don't fill the register, as many from four rows
 // below. The area is packed.
 
-template <class V, int Width>
-inline V load_line(const u8* p) {
-  const __m128i zero = _mm_setzero_si128();
+template <class V, int Width, class Pel>
+inline V load_line(const Pel* p) {
   if constexpr (Width == 4) {
-    i32 four;
-    std::memcpy(&four, p, 4);
-    return {_mm_unpacklo_epi8(_mm_cvtsi32_si128(four), zero)};
-  } else if constexpr (V::kLanes == 8) {
-    return {_mm_unpacklo_epi8(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)), zero)};
-  }
-#ifdef __AVX2__
-  else if constexpr (Width == 16) {
-    return {_mm256_cvtepu8_epi16(load(p).r)};
+    return V::load_half(p);
+  } else if constexpr (Width == V::kLanes) {
+    return V::load(p);
   } else {
-    const __m128i top = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p));
-    const __m128i below = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p + 4 * Width));
-    return {_mm256_cvtepu8_epi16(_mm_unpacklo_epi64(top, below))};
+    return V::load(p, p + 4 * Width);
   }
-#endif
-}
-
-template <class V, int Width>
-inline V load_line(const u16* p) {
-  if constexpr (Width == 4) return {_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p))};
-  return load(p);
 }
 
 // Adds a line of the residual, scaled by 64, to its prediction.
-template <int Depth, class V, int Width>
-inline void store_line(u8* p, [[maybe_unused]] int stride, V residual, V pred) {
-  const V sum = pred + (residual >> 6);
-  if constexpr (V::kLanes == 8) {
-    const __m128i bytes = _mm_packus_epi16(sum.r, sum.r);
-    if constexpr (Width == 4) {
-      const i32 four = _mm_cvtsi128_si32(bytes);
-      std::memcpy(p, &four, 4);
-    } else {
-      _mm_storel_epi64(reinterpret_cast<__m128i*>(p), bytes);
-    }
-  }
-#ifdef __AVX2__
-  else {
-    const __m128i bytes = _mm_packus_epi16(low_half(sum).r, high_half(sum).r);
-    if constexpr (Width == 16) {
-      store(p, V128{bytes});
-    } else {
-      _mm_storel_epi64(reinterpret_cast<__m128i*>(p), bytes);
-      _mm_storel_epi64(reinterpret_cast<__m128i*>(p + 4 * stride), _mm_unpackhi_epi64(bytes, bytes));
-    }
-  }
-#endif
-}
-
-template <int Depth, class V, int Width>
-inline void store_line(u16* p, int, W256 residual, V pred) {
-  const W256 r = residual >> 6;
-  const V sum = higher(lower(pred + pack32(low(r), high(r)), fill16<V>((1 << Depth) - 1)), fill16<V>(0));
-  if constexpr (Width == 4) {
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(p), sum.r);
+template <int Depth, class V, int Width, class Pel, class W>
+inline void store_line(Pel* p, [[maybe_unused]] int stride, W residual, V pred) {
+  const W r = residual >> 6;
+  V sum;
+  if constexpr (sizeof(Pel) == 1) {
+    sum = pred + r;
   } else {
-    store(p, sum);
+    sum = clip_lanes<Depth>(pred + pack(low_half(r), high_half(r)));
+  }
+  if constexpr (Width == 4) {
+    sum.store_half(p);
+  } else if constexpr (Width == V::kLanes) {
+    sum.store(p);
+  } else {
+    store_both(low_half(sum), high_half(sum), p, p + 4 * stride);
   }
 }
 
@@ -149,10 +87,10 @@ struct Quantiser {
 
   explicit Quantiser(const QuantRows& r)
       : rows(r),
-        rounding{_mm_set1_epi16(static_cast<i16>((1 << (kShift - 1)) >> r.qp_div6))},
-        shift(count(r.qp_div6 + (N == 4 ? 15 : 16))),
-        up(count(r.qp_div6 > kShift ? r.qp_div6 - kShift : 0)),
-        down(count(r.qp_div6 < kShift ? kShift - r.qp_div6 : 0)) {}
+        rounding(I16x8::splat((1 << (kShift - 1)) >> r.qp_div6)),
+        shift(r.qp_div6 + (N == 4 ? 15 : 16)),
+        up(larger(r.qp_div6 - kShift, 0)),
+        down(larger(kShift - r.qp_div6, 0)) {}
 
   template <class V, class W>
   V quantise(W c, int line) const;
@@ -160,7 +98,8 @@ struct Quantiser {
   W restore(V levels, int line) const;
 
   QuantRows rows;
-  V128 rounding, shift, up, down;
+  I16x8 rounding;
+  int shift, up, down;
 };
 
 template <class V>
@@ -168,52 +107,47 @@ inline V magnitude16(V c) {
   return magnitude(c);
 }
 // No coefficient of deep samples passes 16 bits without its sign: 64 * 1023 is the highest.
-inline V128 magnitude16(W256 c) {
-  const W256 m = magnitude(c);
-#ifdef __SSE4_1__
-  return {_mm_packus_epi32(low(m).r, high(m).r)};
-#else
-  const auto wrap = [](V128 v) { return _mm_srai_epi32(_mm_slli_epi32(v.r, 16), 16); };
-  return {_mm_packs_epi32(wrap(low(m)), wrap(high(m)))};
-#endif
+inline I16x8 magnitude16(I32x8 c) {
+  const I32x8 m = magnitude(c);
+  return pack_unsigned(low_half(m), high_half(m));
 }
 
 template <class V>
 inline V signs(V c) {
   return c >> 15;
 }
-inline V128 signs(W256 c) { return pack32(low(c), high(c)) >> 15; }
+inline I16x8 signs(I32x8 c) { return pack(low_half(c), high_half(c)) >> 15; }
 
 // Magnitudes and multipliers are below 2^16 and their products leave room for the offset in 32 bits.
 template <int N>
 template <class V, class W>
 inline V Quantiser<N>::quantise(W c, int line) const {
+  using Wide = typename V::Wide;
   const u32* offset = rows.offset + N * line;
-  const V mul = repeat<V>(load(rows.mul + 8 * line));
-  const V first = repeat<V>(load(offset)), second = N == 8 ? repeat<V>(load(offset + 4)) : first;
+  const V mul = V::repeat(I16x8::load(rows.mul + 8 * line));
+  const Wide first = Wide::repeat(I32x4::load(offset));
+  const Wide second = N == 8 ? Wide::repeat(I32x4::load(offset + 4)) : first;
   const V m = magnitude16(c), sign = signs(c);
-  const V low = mul_low(m, mul), high = mul_high(m, mul);
-  const V a = shift_unsigned32(add32(unpack_low16(low, high), first), shift);
-  const V b = shift_unsigned32(add32(unpack_high16(low, high), second), shift);
-  return (pack32(a, b) ^ sign) - sign;
+  const V low = m * mul, high = multiply_high(m, mul);
+  const Wide a = shift_unsigned(as_pairs(interleave_low(low, high)) + first, shift);
+  const Wide b = shift_unsigned(as_pairs(interleave_high(low, high)) + second, shift);
+  return (pack(a, b) ^ sign) - sign;
 }
 
 // Each level stands beside a 1 and its scale beside the rounding term: one multiplication does both.
 template <int N>
 template <class V, class W>
 inline W Quantiser<N>::restore(V levels, int line) const {
-  const V one = fill16<V>(1);
-  const V128 scale = load(rows.scale + 8 * line);
-  const V first = repeat<V>(unpack_low16(scale, rounding)),
-          second = repeat<V>(unpack_high16(scale, rounding));
-  const auto scaled = [&](V pairs, V by) {
-    return shift_right32(shift_left32(multiply_pairs(pairs, by), up), down);
-  };
-  const V a = scaled(unpack_low16(levels, one), first), b = scaled(unpack_high16(levels, one), second);
-  if constexpr (std::is_same_v<W, W256>) {
-    return wide(a, b);
+  const V one = V::splat(1);
+  const I16x8 scale = I16x8::load(rows.scale + 8 * line);
+  const V first = V::repeat(interleave_low(scale, rounding)),
+          second = V::repeat(interleave_high(scale, rounding));
+  const auto a = multiply_add(interleave_low(levels, one), first) << up >> down;
+  const auto b = multiply_add(interleave_high(levels, one), second) << up >> down;
+  if constexpr (std::is_same_v<W, I32x8>) {
+    return I32x8::join(a, b);
   } else {
-    return pack32(a, b);  // what doesn't fit is found by its sum
+    return pack(a, b);  // what doesn't fit is found by its sum
   }
 }
 
@@ -222,10 +156,10 @@ template <int N, class W>
 inline W lane_sums(const W* lines) {
   W sum = magnitude(lines[0]);
   for (int i = 1; i < N; ++i) {
-    if constexpr (std::is_same_v<W, W256>) {
+    if constexpr (std::is_same_v<W, I32x8>) {
       sum = sum + magnitude(lines[i]);
     } else {
-      sum = add_saturated(sum, magnitude(lines[i]));
+      sum = add_saturated_unsigned(sum, magnitude(lines[i]));
     }
   }
   return sum;
@@ -233,29 +167,25 @@ inline W lane_sums(const W* lines) {
 
 template <class V>
 inline bool any_above(V sums, int limit) {
-  return !is_zero(subtract_saturated(sums, fill16<V>(limit)));
+  return !is_zero(subtract_saturated_unsigned(sums, V::splat(limit)));
 }
-inline bool any_above(W256 sums, int limit) {
-  const V128 limits = {_mm_set1_epi32(limit)};
-  const W256 over = wide(limits, limits) - sums;
-  return _mm_movemask_ps(_mm_castsi128_ps((low(over) | high(over)).r)) != 0;
+inline bool any_above(I32x8 sums, int limit) {
+  const I32x8 over = I32x8::splat(limit) - sums;
+  return any_negative(low_half(over) | high_half(over));
 }
 
 // The highest sum of eight lanes, or a little more.
 template <class V>
 inline i32 highest_total(V sums) {
-  const V halves = shift_unsigned32(sums, count(1)) & fill16<V>(0x7FFF);
-  const V quads = multiply_pairs(halves, fill16<V>(1));
+  const V halves = {shift_unsigned(as_pairs(sums), 1).v};
+  const auto quads = multiply_add(halves & V::splat(0x7FFF), V::splat(1));
   i32 lanes[V::kLanes / 2];
-  store(lanes, add32(quads, unpack_high64(quads, quads)));
+  (quads + interleave_high64(quads, quads)).store(lanes);
   i32 highest = lanes[0] + lanes[1];
   if constexpr (V::kLanes == 16) highest = highest > lanes[4] + lanes[5] ? highest : lanes[4] + lanes[5];
   return 2 * highest + 8;
 }
-inline i32 highest_total(W256 sums) {
-  const V128 half = add32(low(sums), high(sums)), pair = add32(half, unpack_high64(half, half));
-  return _mm_cvtsi128_si32(pair.r) + _mm_cvtsi128_si32(_mm_srli_epi64(pair.r, 32));
-}
+inline i32 highest_total(I32x8 sums) { return static_cast<i32>(total(sums)); }
 
 // A closer look at blocks of high contrast: the values of each pass are bounded by the sums over its lines.
 template <int N, int Depth, class W>
@@ -289,11 +219,11 @@ template <int N, int Depth, class V>
 [[gnu::noinline]] void fit_group(V* levels, const i32* dc, const QuantRows& r, int field) {
   constexpr int kLanes = V::kLanes;
   i16 lines[N][kLanes];
-  for (int i = 0; i < N; ++i) store(lines[i], levels[i]);
+  for (int i = 0; i < N; ++i) levels[i].store(lines[i]);
   for (int b = 0; b < kLanes / N; ++b) {
     fit_levels<N>({&lines[0][N * b], kLanes, dc ? dc + b : nullptr, r.scale, r.qp_div6, field, Depth});
   }
-  for (int i = 0; i < N; ++i) levels[i] = load_as<V>(lines[i]);
+  for (int i = 0; i < N; ++i) levels[i] = V::load(lines[i]);
 }
 
 // For each field: byte positions that bring the levels of the first two (next two) columns into scan order;
@@ -320,18 +250,16 @@ constexpr ScanShuffles make_scan_shuffles() {
 constexpr ScanShuffles kScanShuffles = make_scan_shuffles();
 
 // Levels of one 4x4 block, two columns in each register, in scan order.
-inline void store_scanned(i16* dst, V128 columns01, V128 columns23, int field) {
+inline void store_scanned(i16* dst, I16x8 columns01, I16x8 columns23, int field) {
 #ifdef __SSSE3__
   for (int half = 0; half < 2; ++half) {
     const auto& s = kScanShuffles.bytes[field != 0][half];
-    const __m128i a = _mm_shuffle_epi8(columns01.r, load(s[0]).r);
-    const __m128i b = _mm_shuffle_epi8(columns23.r, load(s[1]).r);
-    store(dst + 8 * half, V128{_mm_or_si128(a, b)});
+    (shuffle(columns01, U8x16::load(s[0])) | shuffle(columns23, U8x16::load(s[1]))).store(dst + 8 * half);
   }
 #else
   i16 columns[16];
-  store(columns, columns01);
-  store(columns + 8, columns23);
+  columns01.store(columns);
+  columns23.store(columns + 8);
   for (int i = 0; i < 16; ++i) {
     const int raster = Scan4x4[field != 0][i];
     dst[i] = columns[raster % 4 * 4 + raster / 4];
@@ -340,16 +268,16 @@ inline void store_scanned(i16* dst, V128 columns01, V128 columns23, int field) {
 }
 
 template <int Blocks>
-inline void store_levels(i16* dst, const V128* columns, int field) {
-  const V128 &a = columns[0], &b = columns[1], &c = columns[2], &d = columns[3];
-  store_scanned(dst, unpack_low64(a, b), unpack_low64(c, d), field);
-  if constexpr (Blocks > 1) store_scanned(dst + 16, unpack_high64(a, b), unpack_high64(c, d), field);
+inline void store_levels(i16* dst, const I16x8* columns, int field) {
+  const I16x8 &a = columns[0], &b = columns[1], &c = columns[2], &d = columns[3];
+  store_scanned(dst, interleave_low64(a, b), interleave_low64(c, d), field);
+  if constexpr (Blocks > 1) store_scanned(dst + 16, interleave_high64(a, b), interleave_high64(c, d), field);
 }
 
 #ifdef __AVX2__
 template <int Blocks>
-inline void store_levels(i16* dst, const V256* columns, int field) {
-  V128 low[4], high[4];
+inline void store_levels(i16* dst, const I16x16* columns, int field) {
+  I16x8 low[4], high[4];
   for (int i = 0; i < 4; ++i) {
     low[i] = low_half(columns[i]);
     high[i] = high_half(columns[i]);
@@ -357,9 +285,6 @@ inline void store_levels(i16* dst, const V256* columns, int field) {
   store_levels<2>(dst, low, field);
   store_levels<2>(dst + 32, high, field);
 }
-using Widest = V256;
-#else
-using Widest = V128;
 #endif
 
 // Order: 0 zig-zag and 1 field scan for CABAC, 2 and 3 the same for CAVLC.
@@ -390,7 +315,7 @@ constexpr RowShuffle kRowShuffle = make_row_shuffle(Order, Out, Row);
 template <int Order, int Out, int Row, class V>
 inline void take_from_row(V& out, const V* rows) {
   if constexpr (kRowShuffle<Order, Out, Row>.used) {
-    out = out | shuffle_bytes(rows[Row], load(kRowShuffle<Order, Out, Row>.bytes));
+    out = out | shuffle(rows[Row], U8x16::load(kRowShuffle<Order, Out, Row>.bytes));
   }
 }
 
@@ -402,15 +327,15 @@ inline void order_levels8x8(V* out, const V* rows, std::integer_sequence<int, I.
 template <int Order, class V>
 void store_levels8x8(i16* dst, const V* rows) {
   V out[8];
-  for (V& o : out) o = fill16<V>(0);
+  for (V& o : out) o = V::splat(0);
   order_levels8x8<Order>(out, rows, std::make_integer_sequence<int, 64>());
   for (int i = 0; i < 8; ++i) store_halves(dst + 8 * i, 64, out[i]);
 }
 #else
 template <int Order>
-void store_levels8x8(i16* dst, const V128* rows) {
+void store_levels8x8(i16* dst, const I16x8* rows) {
   i16 levels[64];
-  for (int y = 0; y < 8; ++y) store(levels + 8 * y, rows[y]);
+  for (int y = 0; y < 8; ++y) rows[y].store(levels + 8 * y);
 #pragma GCC unroll 64  // makes every place a constant
   for (int i = 0; i < 64; ++i) dst[i] = levels[place_in_order(Order, i)];
 }
@@ -437,14 +362,14 @@ inline void copy_area(const Pel* src, int stride, Pel* dst, int dst_stride) {
 
 // The register that suits an area so many blocks wide, and what holds its coefficients.
 template <class Pel, int Across>
-using LineOf = std::conditional_t<sizeof(Pel) == 2 || Across == 1, V128, Widest>;
+using LineOf = std::conditional_t<sizeof(Pel) == 2 || Across == 1, I16x8, Lanes<16>>;
 template <class Pel, class V>
-using CoefsOf = std::conditional_t<sizeof(Pel) == 2, W256, V>;
+using CoefsOf = std::conditional_t<sizeof(Pel) == 2, I32x8, V>;
 
 template <class W, class V>
 inline W to_coefs(V v) {
-  if constexpr (std::is_same_v<W, W256>) {
-    return widen(v);
+  if constexpr (std::is_same_v<W, I32x8>) {
+    return I32x8::widen(v);
   } else {
     return v;
   }
@@ -480,7 +405,7 @@ struct Groups4x4 {
     forward4(c[0], c[1], c[2], c[3]);
   }
 
-  static u32 coded(const V* level) { return coded_quads(level[0] | level[1] | level[2] | level[3]); }
+  static u32 coded(const V* level) { return nonzero_quads(level[0] | level[1] | level[2] | level[3]); }
 
   [[gnu::always_inline]] void restore(const V* level, W dc_line, W* c) const {
     for (int x = 0; x < 4; ++x) c[x] = quantiser.template restore<V, W>(level[x], x);
@@ -540,7 +465,7 @@ struct Groups4x4 {
     i32 dc[kBlocks];
     for (int g = 0; g < kGroups; ++g) {
       forward(g, c[g]);
-      store(first + 4 * kPerGroup * g, c[g][0]);
+      c[g][0].store(first + 4 * kPerGroup * g);
       c[g][0] = c[g][0] - (c[g][0] & in_dc_lanes<W, 4>(-1));
     }
     for (int k = 0; k < kBlocks; ++k) dc[k] = first[4 * k];
@@ -550,7 +475,7 @@ struct Groups4x4 {
 
     u32 mask = 0;
     for (int g = 0; g < kGroups; ++g) {
-      const W dc_line = load_as<W>(first + 4 * kPerGroup * g);
+      const W dc_line = W::load(first + 4 * kPerGroup * g);
       mask = mask << kPerGroup | finish(g, c[g], dc_coded, dc + kPerGroup * g, dc_line);
     }
     return mask;

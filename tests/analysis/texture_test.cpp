@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 #include <random>
 
+#include "analysis/coefficients.h"
 #include "analysis/denoise.h"
 #include "analysis/motion_support.h"
 
@@ -19,7 +21,7 @@ TEST(Denoise, KeepsFlatBlocksAndEdgesAndLowersNoise) {
     for (int value : {0, 1, max / 2, max - 1, max}) {
       u16 flat[64];
       std::fill_n(flat, 64, static_cast<u16>(value));
-      denoise_block(flat, 8, thresholds, max);
+      denoise_block(flat, 8, thresholds, max, SimdTier::Sse2);
       EXPECT_EQ(std::count(flat, flat + 64, value), 64) << value << " at " << depth << " bits";
     }
 
@@ -32,14 +34,55 @@ TEST(Denoise, KeepsFlatBlocksAndEdgesAndLowersNoise) {
       }
       const int mean = 101 * scale;
       for (u16 v : noisy) before += std::abs(v - mean);
-      denoise_block(noisy, 8, thresholds, max);
-      denoise_block(edge, 8, thresholds, max);
+      denoise_block(noisy, 8, thresholds, max, SimdTier::Sse2);
+      denoise_block(edge, 8, thresholds, max, SimdTier::Sse2);
       for (u16 v : noisy) after += std::abs(v - mean);
       for (int i = 0; i < 64; ++i)
         edge_error = std::max(edge_error, std::abs(edge[i] - (i % 8 < 4 ? 40 : 200) * scale));
     }
     EXPECT_LT(after, before / 2) << depth << " bits";
     EXPECT_LE(edge_error, 6 * scale) << depth << " bits";
+  }
+}
+
+template <class Pel>
+void expect_vectors_denoise_as_plain_numbers(int depth) {
+  std::mt19937 rng(2);
+  const int max = (1 << depth) - 1;
+  for (int run = 0; run < 300; ++run) {
+    u16 thresholds[64];
+    build_denoise_thresholds(thresholds, 1 + run % 100, depth);
+    std::vector<Pel> plain(8 * 11);
+    for (Pel& v : plain)
+      v = static_cast<Pel>(run % 3 == 0 ? rng() % 2 * max : rng() % (run % 3 == 1 ? max + 1 : 9));
+    std::vector<Pel> vectors = plain;
+    denoise_block(plain.data() + 1, 11, thresholds, max, SimdTier::Portable);
+    denoise_block(vectors.data() + 1, 11, thresholds, max, SimdTier::Sse2);
+    ASSERT_EQ(vectors, plain) << depth << " bits, run " << run;
+  }
+}
+
+TEST(Denoise, GivesTheSameSamplesInEveryTier) {
+  expect_vectors_denoise_as_plain_numbers<u8>(8);
+  expect_vectors_denoise_as_plain_numbers<u16>(10);
+}
+
+// These run in vectors in every tier.
+TEST(Coefficients, AreCountedAsOneByOne) {
+  std::mt19937 rng(3);
+  for (int run = 0; run < 2000; ++run) {
+    i16 levels[64];
+    u64 nonzero = 0;
+    int bits[4] = {};
+    for (int i = 0; i < 64; ++i) {
+      const int edge[] = {0, 256, -256, 32767, -32768}, any = static_cast<i16>(rng()) >> rng() % 16;
+      levels[i] = static_cast<i16>(run == 0 ? -32768 : rng() % 2 ? any : edge[rng() % (1 + run % 5)]);
+      nonzero |= u64{levels[i] != 0} << i;
+      bits[i / 16] += std::bit_width(static_cast<u32>(std::abs(levels[i])));
+    }
+    ASSERT_EQ(nonzero_levels64(levels), nonzero);
+    ASSERT_EQ(magnitude_bits<16>(levels), bits[0]);
+    ASSERT_EQ(magnitude_bits<64>(levels), bits[0] + bits[1] + bits[2] + bits[3]);
   }
 }
 

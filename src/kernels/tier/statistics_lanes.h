@@ -3,7 +3,7 @@
 
 #include "kernels/tier/statistics.h"
 #include "kernels/tier/transform8x8.h"
-#include "simd/lanes.h"
+#include "simd/transpose.h"
 
 namespace h264 {
 namespace {
@@ -73,9 +73,9 @@ inline void track_partition_minima_lanes(const u16 costs[4], u16 minima[8]) {
 // Rows of the transformed rows of src, one vector each. Inputs stay below 4096.
 inline void forward_rows(const i16* src, I16x8 (&v)[8]) {
   for (int i = 0; i < 8; ++i) v[i] = I16x8::load(src + 8 * i);
-  transpose(v);
+  transpose8x8(v);
   forward8(v);
-  transpose(v);
+  transpose8x8(v);
 }
 
 inline void fdct_8x8_lanes(const i16* src, i16* dst) {
@@ -101,27 +101,18 @@ inline void fdct_8x8_lanes(const i16* src, i32* dst) {
   }
 }
 
-// The number of significant bits of small values, from their exponents as floating-point numbers.
-inline I16x8 bit_width(I16x8 v) {
-  const __m128i zero = _mm_setzero_si128();
-  const __m128i low = _mm_castps_si128(_mm_cvtepi32_ps(_mm_unpacklo_epi16(v.v, zero)));
-  const __m128i high = _mm_castps_si128(_mm_cvtepi32_ps(_mm_unpackhi_epi16(v.v, zero)));
-  const I16x8 exponent = pack(I32x4{_mm_srli_epi32(low, 23)}, I32x4{_mm_srli_epi32(high, 23)});
-  return larger(exponent - I16x8::splat(126), I16x8::splat(0));
-}
-
 template <class Pel>
 int residual_8x8_cost_lanes(const Pel* src, const Pel* pred, int ss, int ps, const u16 weights[64]) {
   I16x8 v[8];
   for (int y = 0; y < 8; ++y) v[y] = I16x8::load(src + y * ss) - I16x8::load(pred + y * ps);
-  transpose(v);
+  transpose8x8(v);
   hadamard8<false>(v);
-  transpose(v);
+  transpose8x8(v);
   hadamard8<(sizeof(Pel) > 1)>(v);
   I16x8 bits = I16x8::splat(0);
   for (int y = 0; y < 8; ++y) {
     const I16x8 weighted = multiply_high(magnitude(v[y]), I16x8::load(weights + 8 * y));
-    bits = bits + bit_width(multiply_high(weighted, I16x8::splat(2622)));
+    bits = bits + bit_widths(multiply_high(weighted, I16x8::splat(2622)));
   }
   return static_cast<int>(2 * total(multiply_add(bits, I16x8::splat(1))) + 2) >> 2;
 }
