@@ -20,11 +20,9 @@ constexpr float kPrimaries[9][8] = {
     {0.68f, 0.32f, 0.265f, 0.69f, 0.15f, 0.06f, 0.3127f, 0.3290f},       // P3, white of D65
     {0.63f, 0.34f, 0.295f, 0.605f, 0.155f, 0.077f, 0.3127f, 0.3290f},    // EBU Tech 3213
 };
-constexpr u32 kCustomPrimaries = 4;
 
 constexpr float kCoefficients[7][2] = {{0.2126f, 0.0722f}, {0.2991f, 0.1145f}, {0.2124f, 0.0866f}, {},
                                        {0.2627f, 0.0593f}, {0.2126f, 0.0722f}, {0.30f, 0.11f}};
-constexpr u32 kCustomMatrix = 3;
 
 bool is_video_range(u32 code) {
   constexpr u32 kCodes[] = {fourcc("R32C"), fourcc("argb"), fourcc("UyVy"), fourcc("YuYv"), fourcc("R24C")};

@@ -15,16 +15,19 @@ enum ConvertResult : int {
 
 enum PictureDescriptorFlag : u32 { kProgressive = 1, kFullRange = 4 };
 
+// The codes with which the chromaticities, or kr and kb, are the caller's own.
+inline constexpr u32 kCustomPrimaries = 4, kCustomMatrix = 3;
+
 struct PictureDescriptor {
   PixelFormat format = kNoFormat;
   u32 width = 0, height = 0;
   i32 stride[4] = {};                     // bytes
   u8* plane[4] = {};                      // YUV: Y, Cr, Cb; RGB and XYZ in the order of their names
   u32 extend_left = 0, extend_right = 0;  // columns of a source outside its own that are converted too
-  u32 primaries = 0;                      // 4: the chromaticities are the caller's
-  float chromaticity[8] = {};             // x and y of red, green, blue and white
+  u32 primaries = 0;
+  float chromaticity[8] = {};  // x and y of red, green, blue and white
   u32 transfer = 0;
-  u32 matrix = 0;  // 3: kr and kb are the caller's
+  u32 matrix = 0;
   float kr = 0, kb = 0;
   // Luma vertical, horizontal, two more; the same for chroma. -0.5 to 0.5.
   float sample_position[8] = {};
