@@ -69,18 +69,15 @@ void picture(benchmark::State& state, SimdTier tier, const Kind& kind) {
     mb.qp_y = 32;
     for (int k = 0; k < 4; ++k) mb.motion[k].ref_idx = kind.flags & kMbIntra ? -1 : 0;
   }
-  DpbPicture reference;
-  reference.id = 1;
-  RefPicLists refs;
-  refs.active[0][0] = 1;
-  refs.list[0][0][0] = &reference;
+  DeblockSlice slice;
+  slice.slice_type = kSliceP;
+  slice.set_reference(0, 0, 0, 1);
 
   DeblockPicture pic;
   pic.mbs = records.data();
   pic.mb_width = kMbWidth, pic.mb_height = kMbHeight;
-  pic.slice_type = kSliceP;
   pic.bit_depth = sizeof(Pel) == 1 ? 8 : 10;
-  pic.refs = &refs;
+  pic.slices = {&slice, 1};
   for (int p = 0; p < 3; ++p) pic.planes.origin[p] = planes[p].data();
   pic.luma_stride = pic.chroma_stride = kStride;
   pic.tier = tier;

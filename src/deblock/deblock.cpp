@@ -16,13 +16,9 @@ constexpr int kLowestQp = -12;
 // What serves every macroblock of the picture.
 struct PictureFilter {
   const DeblockPicture& pic;
-  PictureMotion motion;
-  EdgeThresholds thresholds[52 - kLowestQp];  // by average quantiser
-  i8 qp[3][52];                               // of each plane, by that of luma
+  i8 qp[3][52];  // of each plane, by that of luma
 
-  explicit PictureFilter(const DeblockPicture& picture) : pic(picture), motion(picture) {
-    for (int i = kLowestQp; i < 52; ++i)
-      thresholds[i - kLowestQp] = edge_thresholds(i, pic.filter_offset_a, pic.filter_offset_b, pic.bit_depth);
+  explicit PictureFilter(const DeblockPicture& picture) : pic(picture) {
     for (int i = 0; i < 52; ++i) {
       qp[0][i] = static_cast<i8>(i);
       for (int c = 0; c < 2; ++c) {
@@ -31,9 +27,29 @@ struct PictureFilter {
       }
     }
   }
-  const EdgeThresholds& at(int average_qp) const { return thresholds[average_qp - kLowestQp]; }
   // I_PCM counts as quantiser 0.
   int plane_qp(const MbRecord& mb, int plane) const { return qp[plane][mb.flags & kMbPcm ? 0 : mb.qp_y]; }
+};
+
+// The thresholds of one slice after the other. Most slices of a picture have the same offsets.
+class SliceThresholds {
+ public:
+  SliceThresholds(const DeblockSlice& slice, int bit_depth) : bit_depth_(bit_depth) { fill(slice); }
+
+  void enter(const DeblockSlice& slice) {
+    if (slice.filter_offset_a != offset_a_ || slice.filter_offset_b != offset_b_) fill(slice);
+  }
+  const EdgeThresholds& at(int average_qp) const { return table_[average_qp - kLowestQp]; }
+
+ private:
+  void fill(const DeblockSlice& slice) {
+    offset_a_ = slice.filter_offset_a, offset_b_ = slice.filter_offset_b;
+    for (int i = kLowestQp; i < 52; ++i)
+      table_[i - kLowestQp] = edge_thresholds(i, offset_a_, offset_b_, bit_depth_);
+  }
+
+  int bit_depth_, offset_a_, offset_b_;
+  EdgeThresholds table_[52 - kLowestQp];
 };
 
 bool any(const u8 strength[4]) {
@@ -46,6 +62,7 @@ bool any(const u8 strength[4]) {
 template <class Pel>
 struct MbPlane {
   const PictureFilter& f;
+  const SliceThresholds& thresholds;
   const MbRecord& mb;
   const EdgeStrengths& s;
   int plane;  // 0 luma
@@ -56,7 +73,7 @@ struct MbPlane {
 
   int own_qp() const { return f.plane_qp(mb, plane); }
   const EdgeThresholds& between(const MbRecord& other) const {
-    return f.at((own_qp() + f.plane_qp(other, plane) + 1) >> 1);
+    return thresholds.at((own_qp() + f.plane_qp(other, plane) + 1) >> 1);
   }
   int width() const { return plane == 0 || f.pic.chroma_format == 3 ? 16 : 8; }
   int height() const { return plane == 0 || f.pic.chroma_format != 1 ? 16 : 8; }
@@ -94,7 +111,7 @@ struct MbPlane {
     const int scale = 16 / width();
     for (int e = 1; e < width() / 4; ++e)
       if (has_transform_edge(e))
-        edge(origin + 4 * e, 1, line, s.inner_v[e * scale - 1], height(), f.at(own_qp()));
+        edge(origin + 4 * e, 1, line, s.inner_v[e * scale - 1], height(), thresholds.at(own_qp()));
   }
 
   void horizontal_edges() const {
@@ -109,24 +126,27 @@ struct MbPlane {
     const int scale = 16 / height();
     for (int e = 1; e < height() / 4; ++e)
       if (has_transform_edge(e))
-        edge(origin + 4 * e * line, line, 1, s.inner_h[e * scale - 1], width(), f.at(own_qp()));
+        edge(origin + 4 * e * line, line, 1, s.inner_h[e * scale - 1], width(), thresholds.at(own_qp()));
   }
 
   bool has_transform_edge(int e) const { return plane != 0 || !(mb.flags & kMbTransform8x8) || e == 2; }
 };
 
 template <class Pel>
-void deblock_mb(const PictureFilter& f, int column, int address) {
+void deblock_mb(const PictureFilter& f, SliceThresholds& thresholds, int column, int address) {
   const DeblockPicture& pic = f.pic;
   const MbRecord& mb = pic.mbs[address];
-  const EdgeStrengths s = compute_mb_bs(pic, f.motion, address);
+  if (pic.slice_of(mb).mode == kFilterNothing) return;
+  thresholds.enter(pic.slice_of(mb));
+  const EdgeStrengths s = compute_mb_bs(pic, address);
   const EdgeFilters<Pel>& filters = edge_filters<Pel>(pic.tier);
   const bool field = pic.mbaff && (mb.flags & kMbField);
   const int row = pic.mbaff ? address / 2 / pic.mb_width : address / pic.mb_width;
 
   for (int plane = 0; plane < (pic.chroma_format ? 3 : 1); ++plane) {
     const ptrdiff_t stride = plane ? pic.chroma_stride : pic.luma_stride;
-    MbPlane<Pel> p{f, mb, s, plane, pic.planes.get<Pel>(plane), field ? 2 * stride : stride, stride, filters};
+    MbPlane<Pel> p{f,      thresholds, mb, s, plane, pic.planes.get<Pel>(plane), field ? 2 * stride : stride,
+                   stride, filters};
     int y = row * p.height();
     if (pic.mbaff) y = 2 * y + (address & 1 ? (field ? 1 : p.height()) : 0);
     p.origin += y * stride + column * p.width();
@@ -139,12 +159,14 @@ template <class Pel>
 void deblock_rows(const PictureFilter& f, Wavefront& rows, SharedThreadPool* pool, int participants) {
   const DeblockPicture& pic = f.pic;
   const int mbaff = pic.mbaff;
+  const SliceThresholds first_thresholds(pic.slices[0], pic.bit_depth);
   rows.start(0, pic.mb_width * (pic.mb_height >> mbaff), pic.mb_width);
   rows.run(pool, participants, [&](const Wavefront::Row& row) {
+    SliceThresholds thresholds = first_thresholds;
     for (int x = row.first; x < row.end; ++x) {
       rows.wait_for_row_above(row.index, x);
       const int address = (row.index * pic.mb_width + x) << mbaff;
-      for (int i = 0; i <= mbaff; ++i) deblock_mb<Pel>(f, x, address + i);
+      for (int i = 0; i <= mbaff; ++i) deblock_mb<Pel>(f, thresholds, x, address + i);
       rows.publish_row_progress(row.index, x);
     }
   });

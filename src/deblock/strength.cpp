@@ -6,19 +6,28 @@
 namespace h264 {
 namespace {
 
-// The motion of an 8x8 quarter as the filter compares it: pictures, not indices.
+// The motion of a block as the filter compares it: pictures, not indices.
 struct Motion {
   u32 id[2];
   Mv mv[2];
 };
 
-Motion motion_of(const MbRecord& mb, int quarter, const PictureMotion& pic) {
+Motion motion_of(const MbRecord& mb, int quarter, const DeblockPicture& pic) {
+  const DeblockSlice& slice = pic.slice_of(mb);
   Motion m;
   for (int list = 0; list < 2; ++list) {
     const MotionEntry& e = mb.motion[4 * list + quarter];
-    m.id[list] = pic.ref_id[mb.list_set][list][e.ref_idx + 1];
+    m.id[list] = slice.reference(mb.list_set, list, e.ref_idx);
     m.mv[list] = m.id[list] ? e.mv : Mv{};
   }
+  return m;
+}
+
+// Of a 4x4 block in raster order.
+Motion motion_of_block(const MbRecord& mb, int block, const DeblockPicture& pic) {
+  Motion m = motion_of(mb, quarter_of_block(block), pic);
+  for (int list = 0; list < 2; ++list)
+    if (m.id[list]) m.mv[list] = mb.block_mv(list, block);
   return m;
 }
 
@@ -72,55 +81,76 @@ void set_all(u8 edge[4], u32 strength) { std::memset(edge, strength, 4); }
 constexpr int vertical_limit(const MbRecord& mb) { return is_field(mb) ? 2 : 4; }
 
 // How an inter macroblock is divided. The motion of a derived one can change from quarter to quarter.
-int motion_shape(const MbRecord& mb, const PictureMotion& pic) {
-  if (mb.flags & (kMbSkip | kMbDirect)) return pic.b_slice ? kPart8x8 : kPart16x16;
+int motion_shape(const MbRecord& mb, const DeblockPicture& pic) {
+  if (mb.flags & (kMbSkip | kMbDirect)) return pic.slice_of(mb).slice_type == kSliceB ? kPart8x8 : kPart16x16;
   return mb.flags & kMbInter8x8 ? int{kPart8x8} : mb.partition;
 }
 
+// Where the motion differs across the left or upper edge of column or row `e` of q's blocks: 0 or 1 in each
+// byte. For edge 0, p is the neighbour, else q itself.
+u32 fine_motion_edge(const MbRecord& p, const MbRecord& q, int e, bool vertical, const DeblockPicture& pic) {
+  const int across = vertical ? 1 : 4, along = vertical ? 4 : 1;
+  u32 pieces = 0;
+  for (int i = 0; i < 4; ++i) {
+    const Motion before = motion_of_block(p, i * along + (e + 3) % 4 * across, pic);
+    const Motion behind = motion_of_block(q, i * along + e * across, pic);
+    pieces |= u32{motion_differs(before, behind, vertical_limit(q))} << 8 * i;
+  }
+  return pieces;
+}
+
 // An edge between two inter macroblocks of the same kind.
-void strengths_between(const MbRecord& p, const MbRecord& q, bool vertical, const PictureMotion& pic,
+void strengths_between(const MbRecord& p, const MbRecord& q, bool vertical, const DeblockPicture& pic,
                        u8 edge[4]) {
   const u32 coded = vertical ? coded_column(p, 3) | coded_column(q, 0) : coded_row(p, 3) | coded_row(q, 0);
   if (coded == kAll) return set_all(edge, 2);
+  const bool uniform = motion_shape(p, pic) == kPart16x16 && motion_shape(q, pic) == kPart16x16;
+  if (!uniform && (p.fine || q.fine))
+    return set_strengths(edge, coded, fine_motion_edge(p, q, 0, vertical, pic));
   const auto differs = [&](int half) {
     const int p_quarter = vertical ? 2 * half + 1 : 2 + half, q_quarter = vertical ? 2 * half : half;
     return motion_differs(motion_of(p, p_quarter, pic), motion_of(q, q_quarter, pic), vertical_limit(q));
   };
   const bool first = differs(0);
-  const bool uniform = motion_shape(p, pic) == kPart16x16 && motion_shape(q, pic) == kPart16x16;
   set_strengths(edge, coded, two_halves(first, uniform ? first : differs(1)));
 }
 
-void inner_strengths(const MbRecord& mb, const PictureMotion& pic, EdgeStrengths& s) {
+void inner_strengths(const MbRecord& mb, const DeblockPicture& pic, EdgeStrengths& s) {
   std::memset(s.inner_v, is_intra(mb) ? 3 : 0, sizeof s.inner_v);
   std::memset(s.inner_h, is_intra(mb) ? 3 : 0, sizeof s.inner_h);
   s.inner = true;
   if (is_intra(mb)) return;
 
-  u32 motion_v = 0, motion_h = 0;  // of the edges in the middle
-  if (motion_shape(mb, pic) != kPart16x16) {
+  u32 motion_v[3] = {}, motion_h[3] = {};
+  const bool divided = motion_shape(mb, pic) != kPart16x16;
+  if (divided && mb.fine) {
+    for (int e = 0; e < 3; ++e) {
+      motion_v[e] = fine_motion_edge(mb, mb, e + 1, true, pic);
+      motion_h[e] = fine_motion_edge(mb, mb, e + 1, false, pic);
+    }
+  } else if (divided) {
     Motion m[4];
     for (int k = 0; k < 4; ++k) m[k] = motion_of(mb, k, pic);
     const int limit = vertical_limit(mb);
-    motion_v = two_halves(motion_differs(m[0], m[1], limit), motion_differs(m[2], m[3], limit));
-    motion_h = two_halves(motion_differs(m[0], m[2], limit), motion_differs(m[1], m[3], limit));
+    motion_v[1] = two_halves(motion_differs(m[0], m[1], limit), motion_differs(m[2], m[3], limit));
+    motion_h[1] = two_halves(motion_differs(m[0], m[2], limit), motion_differs(m[1], m[3], limit));
   }
-  s.inner = mb.luma_cbf >> 1 || motion_v || motion_h;
+  s.inner = mb.luma_cbf >> 1 || motion_v[1] || motion_h[1] || (divided && mb.fine);
   if (!s.inner) return;
   for (int e = 0; e < 3; ++e) {
-    set_strengths(s.inner_v[e], coded_column(mb, e) | coded_column(mb, e + 1), e == 1 ? motion_v : 0);
-    set_strengths(s.inner_h[e], coded_row(mb, e) | coded_row(mb, e + 1), e == 1 ? motion_h : 0);
+    set_strengths(s.inner_v[e], coded_column(mb, e) | coded_column(mb, e + 1), motion_v[e]);
+    set_strengths(s.inner_h[e], coded_row(mb, e) | coded_row(mb, e + 1), motion_h[e]);
   }
 }
 
 bool may_filter(const DeblockPicture& pic, const MbRecord& mb, const MbRecord& neighbour) {
-  return pic.slice_edges || mb.slice == neighbour.slice;
+  return mb.slice == neighbour.slice || pic.slice_of(mb).mode != kFilterWithinSlices;
 }
 
-void left_strengths(const MbRecord& mb, const MbRecord& left, const PictureMotion& motion, EdgeStrengths& s) {
+void left_strengths(const MbRecord& mb, const MbRecord& left, const DeblockPicture& pic, EdgeStrengths& s) {
   s.left_mb = &left;
   if (is_intra(mb) || is_intra(left)) return set_all(s.left, 4);
-  strengths_between(left, mb, true, motion, s.left);
+  strengths_between(left, mb, true, pic, s.left);
 }
 
 // The macroblock and its left pair are of different kinds.
@@ -138,22 +168,21 @@ void left_strengths_by_row(const MbRecord& mb, const MbRecord* pair, bool bottom
   }
 }
 
-void top_strengths(const MbRecord& mb, const MbRecord& top, const PictureMotion& motion, u8 edge[4]) {
+void top_strengths(const MbRecord& mb, const MbRecord& top, const DeblockPicture& pic, u8 edge[4]) {
   const bool fields = is_field(mb) || is_field(top);
   if (is_intra(mb) || is_intra(top)) return set_all(edge, fields ? 3 : 4);
-  if (is_field(mb) == is_field(top)) return strengths_between(top, mb, false, motion, edge);
+  if (is_field(mb) == is_field(top)) return strengths_between(top, mb, false, pic, edge);
   set_strengths(edge, coded_row(top, 3) | coded_row(mb, 0), kAll);
 }
 
-void mbaff_neighbours(const DeblockPicture& pic, const PictureMotion& motion, const MbRecord& mb, int address,
-                      EdgeStrengths& s) {
+void mbaff_neighbours(const DeblockPicture& pic, const MbRecord& mb, int address, EdgeStrengths& s) {
   const bool bottom = address & 1;
   const MbRecord* pair = &mb - bottom;
   if (address / 2 % pic.mb_width > 0) {
     const MbRecord* left = pair - 2;
     if (may_filter(pic, mb, *left)) {
       if (is_field(mb) == is_field(*left))
-        left_strengths(mb, left[bottom], motion, s);
+        left_strengths(mb, left[bottom], pic, s);
       else
         left_strengths_by_row(mb, left, bottom, s);
     }
@@ -170,37 +199,30 @@ void mbaff_neighbours(const DeblockPicture& pic, const PictureMotion& motion, co
     } else {
       s.top_mb = above;
       s.top2_mb = above + 1;
-      top_strengths(mb, above[1], motion, s.top2);
+      top_strengths(mb, above[1], pic, s.top2);
     }
   }
-  if (s.top_mb) top_strengths(mb, *s.top_mb, motion, s.top);
+  if (s.top_mb) top_strengths(mb, *s.top_mb, pic, s.top);
 }
 
 }  // namespace
 
-PictureMotion::PictureMotion(const DeblockPicture& pic) : b_slice(pic.slice_type == kSliceB) {
-  for (int set = 0; set < 3; ++set)
-    for (int list = 0; list < 2; ++list)
-      for (int i = 0; i < pic.refs->active[set][list]; ++i)
-        ref_id[set][list][i + 1] = pic.refs->list[set][list][i]->id;
-}
-
-EdgeStrengths compute_mb_bs(const DeblockPicture& pic, const PictureMotion& motion, int address) {
+EdgeStrengths compute_mb_bs(const DeblockPicture& pic, int address) {
   const MbRecord& mb = pic.mbs[address];
   EdgeStrengths s;
   s.left_mb = s.top_mb = s.top2_mb = nullptr;
   s.left_by_row = false;
-  inner_strengths(mb, motion, s);
+  inner_strengths(mb, pic, s);
   if (pic.mbaff) {
-    mbaff_neighbours(pic, motion, mb, address, s);
+    mbaff_neighbours(pic, mb, address, s);
     return s;
   }
-  if (address % pic.mb_width > 0 && may_filter(pic, mb, (&mb)[-1])) left_strengths(mb, (&mb)[-1], motion, s);
+  if (address % pic.mb_width > 0 && may_filter(pic, mb, (&mb)[-1])) left_strengths(mb, (&mb)[-1], pic, s);
   if (address >= pic.mb_width) {
     const MbRecord& top = *(&mb - pic.mb_width);
     if (may_filter(pic, mb, top)) {
       s.top_mb = &top;
-      top_strengths(mb, top, motion, s.top);
+      top_strengths(mb, top, pic, s.top);
     }
   }
   return s;

@@ -5,14 +5,6 @@
 
 namespace h264 {
 
-// How to read the motion in the macroblock records of one picture.
-struct PictureMotion {
-  explicit PictureMotion(const DeblockPicture& picture);
-
-  bool b_slice;
-  u32 ref_id[3][2][33] = {};  // by list set, list and reference index + 1; 0 for "none"
-};
-
 // Strengths 0 to 4 of the edges that a macroblock owns. One byte for each piece of four samples.
 struct EdgeStrengths {
   bool inner;        // some inner edge is above 0
@@ -35,6 +27,6 @@ struct EdgeStrengths {
   const MbRecord* left_row_mb[16];
 };
 
-EdgeStrengths compute_mb_bs(const DeblockPicture& picture, const PictureMotion& motion, int address);
+EdgeStrengths compute_mb_bs(const DeblockPicture& picture, int address);
 
 }  // namespace h264

@@ -5,35 +5,43 @@
 namespace h264 {
 namespace {
 
-constexpr i32 kNoFilter = 1, kWithinSlices = 2;  // DeblockMode
-
 // Nobody looks at the filtered samples of a picture that is neither referred to, nor measured, nor shown.
 bool filtered_samples_needed(const EncFrameContext& c) {
-  if (c.settings.DeblockMode == kNoFilter) return false;
+  if (c.settings.DeblockMode == kFilterNothing) return false;
   return c.is_reference() || c.settings.CalcQuality || (c.frame && c.frame->preview[1]);
 }
 
-// All slices share the picture's quantiser, and so the first one's filter offsets.
-DeblockPicture describe_picture(const CodingSlot& slot) {
+// All slices share the picture's type, lists and quantiser, and so the first one's filter offsets.
+DeblockSlice describe_slices(const CodingSlot& slot) {
   const EncFrameContext& c = *slot.context;
-  const SliceEncoder& slice = slot.slices[0];
-  const CodingContext& coding = *slice.coding;
+  const SliceEncoder& first = slot.slices[0];
+  DeblockSlice s;
+  s.slice_type = first.slice_type;
+  s.mode = c.settings.DeblockMode;
+  s.filter_offset_a = 2 * first.header.slice_alpha_c0_offset_div2;
+  s.filter_offset_b = 2 * first.header.slice_beta_offset_div2;
+  for (int set = 0; set < 3; ++set)
+    for (int list = 0; list < 2; ++list)
+      for (int i = 0; i < c.refs.active[set][list]; ++i)
+        s.set_reference(set, list, i, c.refs.list[set][list][i]->id);
+  return s;
+}
+
+DeblockPicture describe_picture(const CodingSlot& slot, const DeblockSlice& slices) {
+  const EncFrameContext& c = *slot.context;
+  const CodingContext& coding = *slot.slices[0].coding;
   const int field = c.is_field();
   DeblockPicture p;
   p.mbs = slot.mb_records;
   p.mb_width = coding.mb_width();
   p.mb_height = coding.mb_height() >> field;
-  p.slice_type = slice.slice_type;
+  p.slices = {&slices, 1};
   p.mbaff = coding.mbaff();
   p.field_picture = field;
-  p.slice_edges = c.settings.DeblockMode != kWithinSlices;
-  p.filter_offset_a = 2 * slice.header.slice_alpha_c0_offset_div2;
-  p.filter_offset_b = 2 * slice.header.slice_beta_offset_div2;
   p.chroma_format = coding.sps->chroma_format_idc;
   p.chroma_qp_offset[0] = c.pps->chroma_qp_index_offset;
   p.chroma_qp_offset[1] = c.pps->second_chroma_qp_index_offset;
   p.bit_depth = coding.bit_depth;
-  p.refs = &c.refs;
   p.planes = slot.picture->planes;
   p.luma_stride = coding.luma->stride << field;
   p.chroma_stride = coding.chroma->stride << field;
@@ -47,7 +55,8 @@ void deblock_picture_task(CodingSlot& slot) {
   const EncFrameContext& c = *slot.context;
   if (filtered_samples_needed(c)) {
     SharedThreadPool* pool = slot.slice_jobs[0]->pool;
-    deblock_picture(describe_picture(slot), slot.filter_rows, pool, pool->GetThreadCount() + 1);
+    const DeblockSlice slices = describe_slices(slot);
+    deblock_picture(describe_picture(slot, slices), slot.filter_rows, pool, pool->GetThreadCount() + 1);
   }
   if (c.is_reference()) pad_picture_borders(*slot.picture, slot.slices[0].coding->deep());
 }

@@ -18,7 +18,8 @@ struct Case {
   Structure structure;
   int depth, chroma_format;
   SliceType slice_type;
-  bool slice_edges = true;
+  DeblockMode mode = kFilterAll;
+  bool foreign = false;  // as other encoders write: slices of their own kind each, motion for each 4x4 block
 };
 
 constexpr int kWidth = 7, kHeight = 6;  // macroblocks of the picture
@@ -28,26 +29,16 @@ constexpr int kMargin = 32;             // samples beside each line that nobody 
 class RandomPicture {
  public:
   RandomPicture(const Case& c, int seed) : case_(c), random_(seed) {
-    for (int i = 0; i < 6; ++i) pictures_[i].id = 100 + i;
-    for (int set = 0; set < 3; ++set)
-      for (int list = 0; list < 2; ++list) {
-        refs_.active[set][list] = 4;  // the last entry repeats another one, as explicit weights need it
-        for (int i = 0; i < 4; ++i) refs_.list[set][list][i] = &pictures_[2 * set + (list + i) % 3 % 2];
-      }
     fill_records();
+    pic.slices = slices_;
     pic.mbs = records_.data();
     pic.mb_width = kWidth, pic.mb_height = kHeight;
-    pic.slice_type = c.slice_type;
     pic.mbaff = c.structure == kMbaffFrame;
     pic.field_picture = c.structure == kFieldPicture;
-    pic.slice_edges = c.slice_edges;
-    pic.filter_offset_a = 2 * one_of(7) - 6;
-    pic.filter_offset_b = 2 * one_of(7) - 6;
     pic.chroma_format = c.chroma_format;
     pic.chroma_qp_offset[0] = one_of(25) - 12;
     pic.chroma_qp_offset[1] = one_of(25) - 12;
     pic.bit_depth = c.depth;
-    pic.refs = &refs_;
     fill_planes();
   }
 
@@ -58,7 +49,20 @@ class RandomPicture {
   int one_of(int n) { return static_cast<int>(random_() % n); }
   bool maybe() { return one_of(2); }
 
+  void add_slice() {
+    DeblockSlice& s = slices_.emplace_back();
+    s.slice_type = case_.foreign ? one_of(3) : case_.slice_type;
+    s.mode = case_.foreign ? one_of(3) : case_.mode;
+    s.filter_offset_a = 2 * one_of(7) - 6;
+    s.filter_offset_b = 2 * one_of(7) - 6;
+    const int turn = one_of(3);
+    for (int set = 0; set < 3; ++set)
+      for (int list = 0; list < 2; ++list)  // entries repeat each other, as explicit weights need it
+        for (int i = 0; i < 4; ++i) s.set_reference(set, list, i, 100 + 2 * set + (turn + list + i) % 3 % 2);
+  }
+
   void fill_records() {
+    add_slice();
     const int pair = case_.structure == kMbaffFrame ? 2 : 1;
     u32 slice = 0;
     bool field = case_.structure == kFieldPicture;
@@ -66,6 +70,7 @@ class RandomPicture {
     for (int address = 0; address < kWidth * kHeight; ++address) {
       if (address % pair == 0) {
         slice += one_of(9) == 0;
+        if (case_.foreign && slice == slices_.size()) add_slice();
         if (pair == 2) field = maybe();
       }
       qp = std::clamp(qp + one_of(9) - 4, 20, 51);
@@ -75,7 +80,7 @@ class RandomPicture {
       mb.flags = field ? u32{kMbField} : 0;
       mb.list_set = !field ? 0 : pair == 2 ? 1 + address % 2 : 1;
       mb.qp_y = static_cast<u8>(qp);
-      if (case_.slice_type == kSliceI || one_of(6) == 0)
+      if (slices_.back().slice_type == kSliceI || one_of(6) == 0)
         fill_intra(mb);
       else
         fill_inter(mb);
@@ -89,7 +94,7 @@ class RandomPicture {
   }
 
   void fill_inter(MbRecord& mb) {
-    const bool b_slice = case_.slice_type == kSliceB;
+    const bool b_slice = slices_.back().slice_type == kSliceB;
     const int kind = one_of(6);  // four partitions, skip, direct
     mb.partition = static_cast<u8>(kind < 4 ? kind : 0);
     mb.flags |= kind == 4 ? kMbSkip : kind == 5 && b_slice ? kMbDirect : kind == 3 ? kMbInter8x8 : kMbInter;
@@ -108,6 +113,14 @@ class RandomPicture {
         else if (lists >> l & 1)
           e = {{i16(3 * one_of(3)), i16(one_of(3))}, one_of(8) ? 0 : one_of(4)};
       }
+    }
+    if (case_.foreign && (derived || kind == 3) && maybe()) {
+      FineMotion& fine = fine_[mb.mb_addr];
+      for (int l = 0; l < 2; ++l)
+        for (int b = 0; b < 16; ++b)
+          if (mb.motion[4 * l + quarter_of_block(b)].ref_idx >= 0)
+            fine.mv[l][b] = {i16(2 * one_of(3)), i16(one_of(3))};
+      mb.fine = &fine;
     }
     if (mb.flags & kMbSkip || maybe()) return;
     if (maybe()) {
@@ -140,8 +153,8 @@ class RandomPicture {
   const Case& case_;
   std::mt19937 random_;
   std::vector<MbRecord> records_ = std::vector<MbRecord>(kWidth * kHeight);
-  DpbPicture pictures_[6];
-  RefPicLists refs_;
+  std::vector<FineMotion> fine_ = std::vector<FineMotion>(kWidth * kHeight);
+  std::vector<DeblockSlice> slices_;
 };
 
 // The planes as the encoder holds them: a field has every other line of its frame.
@@ -215,7 +228,7 @@ constexpr Case kCases[] = {
     {"FrameI420", kFrame, 8, 1, kSliceI},
     {"FrameP420", kFrame, 8, 1, kSliceP},
     {"FrameB420", kFrame, 8, 1, kSliceB},
-    {"FrameP420WithinSlices", kFrame, 8, 1, kSliceP, false},
+    {"FrameP420WithinSlices", kFrame, 8, 1, kSliceP, kFilterWithinSlices},
     {"FrameB422Of10Bits", kFrame, 10, 2, kSliceB},
     {"FrameP420Of9Bits", kFrame, 9, 1, kSliceP},
     {"FrameB444", kFrame, 8, 3, kSliceB},
@@ -225,8 +238,11 @@ constexpr Case kCases[] = {
     {"MbaffP420", kMbaffFrame, 8, 1, kSliceP},
     {"MbaffB420Of10Bits", kMbaffFrame, 10, 1, kSliceB},
     {"MbaffB422", kMbaffFrame, 8, 2, kSliceB},
-    {"MbaffB422Of10BitsWithinSlices", kMbaffFrame, 10, 2, kSliceB, false},
+    {"MbaffB422Of10BitsWithinSlices", kMbaffFrame, 10, 2, kSliceB, kFilterWithinSlices},
     {"MbaffP444Of10Bits", kMbaffFrame, 10, 3, kSliceP},
+    {"ForeignFrame420", kFrame, 8, 1, kSliceB, kFilterAll, true},
+    {"ForeignField422Of10Bits", kFieldPicture, 10, 2, kSliceB, kFilterAll, true},
+    {"ForeignMbaff420", kMbaffFrame, 8, 1, kSliceB, kFilterAll, true},
 };
 INSTANTIATE_TEST_SUITE_P(Pictures, Deblock, testing::ValuesIn(kCases),
                          [](const auto& info) { return std::string(info.param.name); });

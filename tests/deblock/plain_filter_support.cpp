@@ -77,21 +77,23 @@ class PlainFilter {
   }
 
   struct Vector {
-    const DpbPicture* picture;
+    u32 picture;
     Mv mv;
   };
   std::vector<Vector> vectors(const Place& at) const {
     std::vector<Vector> found;
     for (int list = 0; list < 2; ++list) {
       const MotionEntry& e = at.mb->motion[4 * list + at.row / 2 * 2 + at.column / 2];
-      if (e.ref_idx >= 0) found.push_back({pic_.refs->list[at.mb->list_set][list][e.ref_idx], e.mv});
+      const Mv mv = at.mb->fine ? at.mb->fine->mv[list][4 * at.row + at.column] : e.mv;
+      if (e.ref_idx >= 0)
+        found.push_back({pic_.slice_of(*at.mb).reference(at.mb->list_set, list, e.ref_idx), mv});
     }
     return found;
   }
 
   bool motion_differs(const Place& p, const Place& q) const {
     const std::vector<Vector> a = vectors(p), b = vectors(q);
-    std::multiset<const DpbPicture*> a_pictures, b_pictures;
+    std::multiset<u32> a_pictures, b_pictures;
     for (const Vector& v : a) a_pictures.insert(v.picture);
     for (const Vector& v : b) b_pictures.insert(v.picture);
     if (a_pictures != b_pictures) return true;
@@ -125,11 +127,13 @@ class PlainFilter {
   // The line through q0 = (x, y) that crosses an edge; (dx, dy) leads from p to q.
   void line(int plane, int x, int y, int dx, int dy, bool mb_edge) {
     const Place p_at = place(plane, x - dx, y - dy), q_at = place(plane, x, y);
-    if (!pic_.slice_edges && p_at.mb->slice != q_at.mb->slice) return;
+    const DeblockSlice& slice = pic_.slice_of(*q_at.mb);
+    if (slice.mode == kFilterNothing) return;
+    if (slice.mode == kFilterWithinSlices && p_at.mb->slice != q_at.mb->slice) return;
     const int bs = strength(p_at, q_at, dx, mb_edge);
     const int average = (quantiser(*p_at.mb, plane) + quantiser(*q_at.mb, plane) + 1) >> 1;
-    const int a = std::clamp(average + pic_.filter_offset_a, 0, 51) - 16;
-    const int b = std::clamp(average + pic_.filter_offset_b, 0, 51) - 16;
+    const int a = std::clamp(average + slice.filter_offset_a, 0, 51) - 16;
+    const int b = std::clamp(average + slice.filter_offset_b, 0, 51) - 16;
     if (bs == 0 || a < 0 || b < 0) return;
     const int scale = 1 << (pic_.bit_depth - 8), alpha = kAlpha[a] * scale, beta = kBeta[b] * scale;
 
