@@ -169,6 +169,7 @@ struct I16x8 {
 
   // The upper half of each product, both factors without a sign.
   friend I16x8 multiply_high(I16x8 a, I16x8 b) { return {_mm_mulhi_epu16(a.v, b.v)}; }
+  friend I16x8 multiply_high_signed(I16x8 a, I16x8 b) { return {_mm_mulhi_epi16(a.v, b.v)}; }
   // Products of the lanes, added in pairs.
   friend I32x4 multiply_add(I16x8 a, I16x8 b) { return {_mm_madd_epi16(a.v, b.v)}; }
 };
@@ -366,6 +367,9 @@ struct I16x16 {
   friend I16x16 operator*(I16x16 a, I16x16 b) { return {_mm256_mullo_epi16(a.v, b.v)}; }
   friend I16x16 operator<<(I16x16 a, int bits) { return {_mm256_sll_epi16(a.v, _mm_cvtsi32_si128(bits))}; }
   friend I16x16 operator>>(I16x16 a, int bits) { return {_mm256_sra_epi16(a.v, _mm_cvtsi32_si128(bits))}; }
+  friend I16x16 shift_unsigned(I16x16 a, int bits) {
+    return {_mm256_srl_epi16(a.v, _mm_cvtsi32_si128(bits))};
+  }
   friend I16x16 operator&(I16x16 a, I16x16 b) { return {_mm256_and_si256(a.v, b.v)}; }
   friend I16x16 operator|(I16x16 a, I16x16 b) { return {_mm256_or_si256(a.v, b.v)}; }
   friend I16x16 operator^(I16x16 a, I16x16 b) { return {_mm256_xor_si256(a.v, b.v)}; }
@@ -388,6 +392,7 @@ struct I16x16 {
   friend I16x16 interleave_high64(I16x16 a, I16x16 b) { return {_mm256_unpackhi_epi64(a.v, b.v)}; }
 
   friend I16x16 multiply_high(I16x16 a, I16x16 b) { return {_mm256_mulhi_epu16(a.v, b.v)}; }
+  friend I16x16 multiply_high_signed(I16x16 a, I16x16 b) { return {_mm256_mulhi_epi16(a.v, b.v)}; }
   friend I32x8 multiply_add(I16x16 a, I16x16 b) { return {_mm256_madd_epi16(a.v, b.v)}; }
 };
 
@@ -428,6 +433,10 @@ struct U8x32 {
     return {_mm256_inserti128_si256(_mm256_castsi128_si256(U8x16::load(a).v), U8x16::load(b).v, 1)};
   }
   void store(u8* p) const { _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), v); }
+  void store(u8* a, u8* b) const {
+    U8x16{_mm256_castsi256_si128(v)}.store(a);
+    U8x16{_mm256_extracti128_si256(v, 1)}.store(b);
+  }
 
   friend U8x32 rounded_average(U8x32 a, U8x32 b) { return {_mm256_avg_epu8(a.v, b.v)}; }
   friend I32x8 distances(U8x32 a, U8x32 b) { return {_mm256_sad_epu8(a.v, b.v)}; }

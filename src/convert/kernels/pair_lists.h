@@ -1,0 +1,69 @@
+// Lists of format pairs, made at compile time.
+#pragma once
+
+#include <array>
+
+#include "convert/kernels/layouts.h"
+
+namespace h264 {
+namespace {
+
+// Arrays of pairs, or single ones, as one array.
+template <class... Lists>
+constexpr auto joined(const Lists&... lists) {
+  std::array<FormatPair, ((sizeof(Lists) / sizeof(FormatPair)) + ...)> all;
+  size_t count = 0;
+  const auto append = [&]<class List>(const List& list) {
+    if constexpr (std::is_same_v<List, FormatPair>)
+      all[count++] = list;
+    else
+      for (const FormatPair& pair : list) all[count++] = pair;
+  };
+  (append(lists), ...);
+  return all;
+}
+
+inline constexpr int kPortableOnly = 0;  // in place of a step: the pair has no vector record
+
+// A pair that only moves samples.
+template <class From, class To>
+constexpr FormatPair repacking(PixelFormat source, PixelFormat destination, int step) {
+  const ConverterRecord vector =
+      step == kPortableOnly ? ConverterRecord{} : ConverterRecord{repack<From, To>, step};
+  return {source, destination, neutral_entry(repack<From, To>, vector)};
+}
+
+template <class A, class B>
+constexpr auto both_ways(PixelFormat a, PixelFormat b, int step_from_a, int step_from_b) {
+  return joined(repacking<A, B>(a, b, step_from_a), repacking<B, A>(b, a, step_from_b));
+}
+
+// Every layout into every other one, with one step for all or a table by source and destination.
+template <class... Layouts, class Steps, size_t Count>
+constexpr auto among(const PixelFormat (&formats)[Count], const Steps& steps) {
+  static_assert(Count == sizeof...(Layouts));
+  const auto step = [&]([[maybe_unused]] size_t source, [[maybe_unused]] size_t destination) -> int {
+    if constexpr (std::is_array_v<Steps>)
+      return steps[source][destination];
+    else
+      return steps;
+  };
+  std::array<FormatPair, Count*(Count - 1)> pairs;
+  size_t count = 0, source = 0;
+  const auto from = [&]<class From>(From) {
+    size_t destination = 0;
+    const auto to = [&]<class To>(To) {
+      if constexpr (!std::is_same_v<From, To>)
+        pairs[count++] =
+            repacking<From, To>(formats[source], formats[destination], step(source, destination));
+      ++destination;
+    };
+    (to(Layouts{}), ...);
+    ++source;
+  };
+  (from(Layouts{}), ...);
+  return pairs;
+}
+
+}  // namespace
+}  // namespace h264
