@@ -89,9 +89,21 @@ inline void WeightTables::reset() {
 }
 
 // One memory_management_control_operation; a list ends with operation 0.
+enum MarkingOperation : i32 {
+  kMarkingEnd,
+  kUnmarkShortTerm,
+  kUnmarkLongTerm,
+  kMakeLongTerm,
+  kLimitLongTerm,
+  kUnmarkAll,
+  kMarkCurrentLongTerm,
+};
 struct MarkingCommand {
-  i32 operation = 0;
-  i32 difference_of_pic_nums_minus1 = 0;
+  i32 operation = kMarkingEnd;
+  i32 difference_of_pic_nums_minus1 = 0;  // operations 1 and 3
+  i32 long_term_pic_num = 0;              // 2
+  i32 long_term_frame_idx = 0;            // 3 and 6
+  i32 max_long_term_frame_idx_plus1 = 0;  // 4
 };
 
 // What rate control reads of the frames behind a picture, in coding order, taken when it was fetched.

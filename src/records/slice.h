@@ -19,23 +19,30 @@ constexpr int levels_per_mb(int chroma_format_idc) {
 }
 inline constexpr int kLevelsPerMb = levels_per_mb(3);  // whatever the format
 
-// Every value of slice_header(). prepare_slice_header fills all of it; the writer writes it as it stands.
+// modification_of_pic_nums_idc
+enum ListModification : i32 { kSubtractPicNum, kAddPicNum, kTakeLongTerm, kEndOfModifications };
+
+// Every value of slice_header(). prepare_slice_header or the parser of compressed input fills all of it; the
+// writer writes it as it stands.
 struct SliceHeaderValues {
   const SpsValues* sps = nullptr;
   const PpsRecord* pps = nullptr;
   i32 first_mb_in_slice = 0;
   i32 slice_type = kSliceI;
+  i32 same_type_in_picture = 1;  // slice_type is written as 5 and above
   i32 frame_num = 0;
   i32 field_pic_flag = 0, bottom_field_flag = 0;
   i32 idr_pic_id = 0;
   i32 pic_order_cnt_lsb = 0, delta_pic_order_cnt_bottom = 0;
+  i32 delta_pic_order_cnt[2] = {};
+  i32 redundant_pic_cnt = 0;
   i32 direct_spatial_mv_pred_flag = 1;
   i32 num_ref_idx_active_override_flag = 0;
   i32 num_ref_idx_active_minus1[2] = {};
   struct Modification {
     i32 flag = 0;
-    i32 idc[33] = {};    // 3 ends the list
-    i32 value[33] = {};  // abs_diff_pic_num_minus1
+    i32 idc[33] = {};    // ListModification
+    i32 value[33] = {};  // abs_diff_pic_num_minus1 or long_term_pic_num
   } modification[2];
 
   // pred_weight_table(), written when the PPS asks for it. Entries without a flag hold the defaults.
@@ -46,13 +53,18 @@ struct SliceHeaderValues {
 
   i32 no_output_of_prior_pics_flag = 0, long_term_reference_flag = 0;
   i32 adaptive_ref_pic_marking_mode_flag = 0;
-  MarkingCommand marking[34];
+  MarkingCommand marking[68];  // two for each of 32 fields, operations 4 to 6, and the end
   i32 cabac_init_idc = 0;
   i32 slice_qp_delta = 0;
   i32 disable_deblocking_filter_idc = 0;
   // Final values, -6..6: the filter's offsets are twice these.
   i32 slice_alpha_c0_offset_div2 = 0, slice_beta_offset_div2 = 0;
 };
+
+inline bool has_weight_table(const SliceHeaderValues& h) {
+  if (h.slice_type == kSliceI) return false;
+  return h.slice_type == kSliceB ? h.pps->weighted_bipred_idc == 1 : h.pps->weighted_pred_flag == 1;
+}
 
 // What a macroblock writer or a bit estimator sees of its slice.
 struct MbWriterContext {

@@ -41,4 +41,8 @@ AspectRatio derive_aspect_ratio(const EncSettings& settings, const PictureFormat
 // The lists in force for these settings and, in `lists`, what a parameter set that carries them says.
 void derive_scaling_lists(const EncSettings& settings, ScalingLists& lists);
 
+// Fills in the weights of every list that isn't given entry by entry (Table 7-2). `sequence`: the lists that
+// a picture parameter set falls back on, null for those of a sequence.
+void resolve_scaling_lists(ScalingLists& lists, const ScalingLists* sequence);
+
 }  // namespace h264

@@ -1,41 +1,10 @@
-// Reads sequence and picture parameter sets of existing streams, to set the encoder up like them.
+// Sets the encoder up like an existing stream, from its sequence and picture parameter sets.
 #pragma once
 
-#include <span>
-#include <vector>
-
 #include "h264outvideo/settings.h"
-#include "settings/stream_params.h"
+#include "settings/parameter_parser.h"
 
 namespace h264 {
-
-// The bits of a NAL unit without its emulation prevention bytes. Whoever asks for more than there is, or for
-// a value out of its range, gets zeroes from then on, and ok() turns false.
-class RbspReader {
- public:
-  explicit RbspReader(std::span<const u8> nal_unit);
-
-  u32 bits(int count);  // up to 32
-  bool flag() { return bits(1); }
-  i32 ue(i32 max);           // ue(v), at most `max`
-  i32 se(i32 min, i32 max);  // se(v)
-  bool more_rbsp_data() const { return position_ < end_; }
-  bool ok() const { return ok_; }
-
- private:
-  std::vector<u8> bytes_;
-  size_t position_ = 0;  // bits
-  size_t end_ = 0;       // where the stop bit stands
-  bool ok_ = true;
-};
-
-// The next NAL unit of a byte stream, without its start code; `stream` moves behind it. Empty at the end.
-std::span<const u8> next_nal_unit(std::span<const u8>& stream);
-
-// What follows the header byte of a unit of type 7 or 8. False when it is damaged or can't be decoded; a
-// picture parameter set must belong to `sps` and have one slice group.
-[[nodiscard]] bool parse_sps(RbspReader& reader, SpsValues& sps);
-[[nodiscard]] bool parse_pps(RbspReader& reader, const SpsValues& sps, PpsRecord& pps);
 
 using ErrorPrinter = void (*)(const char* format, ...);
 

@@ -86,9 +86,9 @@ int configure_from_headers(HostResourceCallback get_rc, const u8* headers, size_
     const int type = unit[0] & 31;
     RbspReader reader(unit.subspan(1));
     if (type == 7 && !sps.valid) {
-      if (!parse_sps(reader, sps)) return 1;
+      if (!parse_sps(reader, sps) || sps.irregular) return 1;
     } else if (type == 8 && sps.valid) {
-      if (!parse_pps(reader, sps, pps)) return 1;
+      if (!parse_pps(reader, sps, pps) || pps.num_slice_groups_minus1) return 1;
       has_pps = true;
     }
   }

@@ -8,8 +8,6 @@ namespace {
 
 constexpr i32 kHighestNalRefIdc = 3;
 
-bool has_high_profile_syntax(const SpsValues& sps) { return sps.profile_idc >= 100; }
-
 // Differences along the zig-zag scan, modulo 256; the list is never cut short.
 void write_scaling_list(BitWriter& w, bool use_default, const i16* list, const u8* scan, int size) {
   if (use_default) return write_se(w, -8);
@@ -70,6 +68,14 @@ void write_restriction(BitWriter& w, const VuiValues& v) {
     write_ue(w, value);
 }
 
+void write_order_cycle(BitWriter& w, const SpsValues& s) {
+  w.put(s.delta_pic_order_always_zero_flag, 1);
+  write_se(w, s.offset_for_non_ref_pic);
+  write_se(w, s.offset_for_top_to_bottom_field);
+  write_ue(w, s.num_ref_frames_in_pic_order_cnt_cycle);
+  for (int i = 0; i < s.num_ref_frames_in_pic_order_cnt_cycle; ++i) write_se(w, s.offset_for_ref_frame[i]);
+}
+
 void finish_nal(BitWriter& scratch, BitWriter& out, NalUnitType type, i32 start_code) {
   write_rbsp_trailing_bits(scratch);
   write_nal_unit(scratch, out, {kHighestNalRefIdc, type, start_code});
@@ -90,7 +96,11 @@ void write_vui(BitWriter& w, const VuiValues& v) {
   w.put(v.overscan_info_present_flag, 1);
   if (v.overscan_info_present_flag) w.put(v.overscan_appropriate_flag, 1);
   write_video_signal_type(w, v);
-  w.put(0, 1);  // chroma_loc_info_present_flag
+  w.put(v.chroma_loc_info_present_flag, 1);
+  if (v.chroma_loc_info_present_flag) {
+    write_ue(w, v.chroma_sample_loc_type_top_field);
+    write_ue(w, v.chroma_sample_loc_type_bottom_field);
+  }
   w.put(v.timing_info_present_flag, 1);
   if (v.timing_info_present_flag) {
     w.put(v.num_units_in_tick << (v.frame_tick_flag ? 1 : 0), 32);
@@ -109,10 +119,10 @@ void write_vui(BitWriter& w, const VuiValues& v) {
 void write_sps_nal(BitWriter& w, BitWriter& out, const SpsValues& s, i32 start_code) {
   w.reset();
   w.put(s.profile_idc, 8);
-  for (i32 flag :
-       {s.constraint_set0_flag, s.constraint_set1_flag, s.constraint_set2_flag, s.constraint_set3_flag})
+  for (i32 flag : {s.constraint_set0_flag, s.constraint_set1_flag, s.constraint_set2_flag,
+                   s.constraint_set3_flag, s.constraint_set4_flag, s.constraint_set5_flag})
     w.put(flag, 1);
-  w.put(0, 4);
+  w.put(0, 2);
   w.put(s.level_idc, 8);
   write_ue(w, s.seq_parameter_set_id);
   if (has_high_profile_syntax(s)) {
@@ -126,6 +136,7 @@ void write_sps_nal(BitWriter& w, BitWriter& out, const SpsValues& s, i32 start_c
   write_ue(w, s.log2_max_frame_num_minus4);
   write_ue(w, s.pic_order_cnt_type);
   if (s.pic_order_cnt_type == 0) write_ue(w, s.log2_max_pic_order_cnt_lsb_minus4);
+  if (s.pic_order_cnt_type == 1) write_order_cycle(w, s);
   write_ue(w, s.max_num_ref_frames);
   w.put(s.gaps_in_frame_num_value_allowed_flag, 1);
   write_ue(w, s.pic_width_in_mbs_minus1);

@@ -3,8 +3,6 @@
 namespace h264 {
 namespace {
 
-constexpr int kEndOfModifications = 3;
-
 void write_modification(BitWriter& w, const SliceHeaderValues::Modification& m, int active_minus1) {
   w.put(m.flag, 1);
   if (!m.flag) return;
@@ -48,17 +46,24 @@ void write_marking(BitWriter& w, const SliceHeaderValues& h, bool idr) {
   if (!h.adaptive_ref_pic_marking_mode_flag) return;
   for (const MarkingCommand* m = h.marking;; ++m) {
     write_ue(w, m->operation);
-    if (m->operation == 0) return;
-    if (m->operation == 1) write_ue(w, m->difference_of_pic_nums_minus1);
+    const i32 op = m->operation;
+    if (op == kMarkingEnd) return;
+    if (op == kUnmarkShortTerm || op == kMakeLongTerm) write_ue(w, m->difference_of_pic_nums_minus1);
+    if (op == kUnmarkLongTerm) write_ue(w, m->long_term_pic_num);
+    if (op == kMakeLongTerm || op == kMarkCurrentLongTerm) write_ue(w, m->long_term_frame_idx);
+    if (op == kLimitLongTerm) write_ue(w, m->max_long_term_frame_idx_plus1);
   }
 }
 
 void write_picture_order(BitWriter& w, const SliceHeaderValues& h) {
   const SpsValues& sps = *h.sps;
-  if (sps.pic_order_cnt_type != 0) return;
-  w.put(h.pic_order_cnt_lsb, sps.log2_max_pic_order_cnt_lsb_minus4 + 4);
-  if (h.pps->bottom_field_pic_order_in_frame_present_flag && !sps.field_pictures)
-    write_se(w, h.delta_pic_order_cnt_bottom);
+  const bool with_bottom = h.pps->bottom_field_pic_order_in_frame_present_flag && !h.field_pic_flag;
+  if (sps.pic_order_cnt_type == 0) {
+    w.put(h.pic_order_cnt_lsb, sps.log2_max_pic_order_cnt_lsb_minus4 + 4);
+    if (with_bottom) write_se(w, h.delta_pic_order_cnt_bottom);
+  } else if (sps.pic_order_cnt_type == 1 && !sps.delta_pic_order_always_zero_flag) {
+    for (int i = 0; i <= with_bottom; ++i) write_se(w, h.delta_pic_order_cnt[i]);
+  }
 }
 
 void write_references(BitWriter& w, const SliceHeaderValues& h) {
@@ -68,7 +73,7 @@ void write_references(BitWriter& w, const SliceHeaderValues& h) {
     for (int list = 0; list <= b; ++list) write_ue(w, h.num_ref_idx_active_minus1[list]);
   for (int list = 0; list <= b; ++list)
     write_modification(w, h.modification[list], h.num_ref_idx_active_minus1[list]);
-  if (b ? h.pps->weighted_bipred_idc == 1 : h.pps->weighted_pred_flag == 1) write_weight_table(w, h);
+  if (has_weight_table(h)) write_weight_table(w, h);
 }
 
 }  // namespace
@@ -80,7 +85,7 @@ void write_slice_header(BitWriter& w, const SliceHeaderValues& h, const NalUnitH
   const bool idr = nal.nal_unit_type == kNalIdrSlice;
   w.reset();
   write_ue(w, h.first_mb_in_slice);
-  write_ue(w, h.slice_type + kSameTypeInPicture);
+  write_ue(w, h.slice_type + (h.same_type_in_picture ? kSameTypeInPicture : 0));
   write_ue(w, pps.pic_parameter_set_id);
   w.put(h.frame_num, sps.log2_max_frame_num_minus4 + 4);
   if (!sps.frame_mbs_only_flag) {
@@ -89,6 +94,7 @@ void write_slice_header(BitWriter& w, const SliceHeaderValues& h, const NalUnitH
   }
   if (idr) write_ue(w, h.idr_pic_id);
   write_picture_order(w, h);
+  if (pps.redundant_pic_cnt_present_flag) write_ue(w, h.redundant_pic_cnt);
   if (h.slice_type == kSliceB) w.put(h.direct_spatial_mv_pred_flag, 1);
   if (h.slice_type != kSliceI) write_references(w, h);
   if (nal.nal_ref_idc) write_marking(w, h, idr);

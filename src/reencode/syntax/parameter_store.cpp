@@ -1,0 +1,70 @@
+#include "reencode/syntax/parameter_store.h"
+
+namespace h264 {
+namespace {
+
+// Stands in while a picture parameter set has come before its sequence's.
+SpsValues provisional_sps(i32 id) {
+  SpsValues sps{};
+  sps.profile_idc = 100;
+  sps.chroma_format_idc = 1;
+  sps.seq_parameter_set_id = id;
+  return sps;
+}
+
+}  // namespace
+
+bool same_sequence(const SpsValues& a, const SpsValues& b) {
+  SpsValues other = b;
+  other.irregular = a.irregular;
+  other.vui_parameters_present_flag = a.vui_parameters_present_flag;
+  other.vui = a.vui;
+  return a == other;
+}
+
+template <class Values>
+void ParameterStore::keep(HostPtr<StoredParameterSet<Values>>& slot, const Values& values,
+                          std::span<const u8> unit) {
+  StoredParameterSet<Values> set{values, true, HostVector<u8>(unit.begin(), unit.end(), allocator_)};
+  if (!slot) slot = make_host<StoredParameterSet<Values>>(allocator_);
+  *slot = std::move(set);
+}
+
+ParameterStore::Result ParameterStore::add_sps(std::span<const u8> unit) {
+  SpsValues values;
+  reader_.attach(unit.subspan(1));
+  if (!parse_sps(reader_, values)) return {Outcome::kDamaged, 0};
+  const i32 id = values.seq_parameter_set_id;
+  if (sps_[id] && same_sequence(sps_[id]->values, values)) return {Outcome::kSame, id};
+  keep(sps_[id], values, unit);
+  for (HostPtr<ReencodePpsRecord>& set : pps_) {
+    if (!set || set->values.seq_parameter_set_id != id) continue;
+    if (PpsRecord again; read_pps(set->unit, again)) set->values = again;
+    set->write_flag = true;
+  }
+  return {Outcome::kChanged, id};
+}
+
+ParameterStore::Result ParameterStore::add_pps(std::span<const u8> unit) {
+  PpsRecord values;
+  if (!read_pps(unit, values)) return {Outcome::kDamaged, 0};
+  const i32 id = values.pic_parameter_set_id;
+  if (pps_[id] && pps_[id]->values == values) return {Outcome::kSame, id};
+  keep(pps_[id], values, unit);
+  return {Outcome::kChanged, id};
+}
+
+bool ParameterStore::read_pps(std::span<const u8> unit, PpsRecord& pps) {
+  reader_.attach(unit.subspan(1));
+  reader_.ue(kPpsIds - 1);
+  const i32 sps_id = reader_.ue(kSpsIds - 1);
+  reader_.attach(unit.subspan(1));
+  return parse_pps(reader_, sps_[sps_id] ? sps_[sps_id]->values : provisional_sps(sps_id), pps);
+}
+
+void ParameterStore::clear() {
+  sps_ = {};
+  pps_ = {};
+}
+
+}  // namespace h264
