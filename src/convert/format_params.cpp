@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "convert/colour.h"
+#include "convert/kernels/yuv_rgb.h"
 
 namespace h264 {
 namespace {
@@ -46,7 +47,23 @@ bool cc_yuv_to_rgb_fixed(YuvToRgbParams& p, int bits) {
          cc_fit_fixed_sum({ub}, bits, kRgbRule, p.post_b, p.round_b);
 }
 
-int cc_params_rgb_to_yuv(RgbToYuvParams& p, FormatStageArgs& args, const Levels& levels) {
+// With unusual weights B - Y or R - Y can outgrow its word, and does so first at a corner of the colour cube.
+template <class Pel>
+bool fixed_point_holds(const FormatParams& params, int max) {
+  const RgbToYuvFixed<Pel> in_fixed_point(params);
+  const RgbToYuvFloat<double> in_float(params);
+  for (int corner = 0; corner < 8; ++corner) {
+    const Pixel<int> rgb = {corner & 1 ? max : 0, corner & 2 ? max : 0, corner & 4 ? max : 0};
+    const Pixel<int> a = in_fixed_point(rgb), b = in_float(rgb);
+    if (std::abs(a.first - b.first) > 1 || std::abs(a.second - b.second) > 1 ||
+        std::abs(a.third - b.third) > 1)
+      return false;
+  }
+  return true;
+}
+
+int cc_params_rgb_to_yuv(FormatParams& params, FormatStageArgs& args, const Levels& levels) {
+  RgbToYuvParams& p = params.rgb_to_yuv;
   const Vector3 weights = cc_luma_weights(args.source_picture, args.destination_picture);
   if (!cc_is_finite(weights)) return kConvertBadArgument;
   p.y_coef_r = weights[0];
@@ -58,7 +75,8 @@ int cc_params_rgb_to_yuv(RgbToYuvParams& p, FormatStageArgs& args, const Levels&
   p.y_max = levels.high;
   p.c_max = levels.chroma_high;
   p.c_offset = levels.mid();
-  if (!cc_rgb_to_yuv_fixed(p, levels.bits)) args.use_float = true;
+  const auto holds = levels.bits > 8 ? fixed_point_holds<u16> : fixed_point_holds<u8>;
+  if (!cc_rgb_to_yuv_fixed(p, levels.bits) || !holds(params, levels.max())) args.use_float = true;
   return kConverted;
 }
 
@@ -128,7 +146,7 @@ int cc_params_to_xyz(FormatParams& params, const FormatStageArgs& args, const Le
     shape.index_bits = kFineIndexBits;
   if (from_yuv) {
     const int white = args.source.format == format::kY32F ? 1 : levels.max();
-    params.index_scale = static_cast<float>((1 << kFineIndexBits) - 1) / static_cast<float>(white);
+    params.index_scale = float{(1 << kFineIndexBits) - 1} / static_cast<float>(white);
   }
   return tables.prepare(shape, p) ? kConverted : kConvertNoMemory;
 }
@@ -164,7 +182,7 @@ int cc_fill_format_params(FormatParams& params, FormatStageArgs& args, TransferT
   const Levels rgb_levels = from == Rgb || to == Rgb ? levels : levels.full_range();
   int result = kConverted;
   if (from == Yuv) result = cc_params_yuv_to_rgb(params.yuv_to_rgb, args, rgb_levels);
-  if (to == Yuv) result = cc_params_rgb_to_yuv(params.rgb_to_yuv, args, levels);
+  if (to == Yuv) result = cc_params_rgb_to_yuv(params, args, levels);
   if (result != kConverted) return result;
   if (from == Xyz) return cc_params_from_xyz(params.xyz_to_rgb, args, rgb_levels, tables);
   if (to == Xyz) return cc_params_to_xyz(params, args, levels, tables);

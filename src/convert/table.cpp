@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "convert/kernels/xyz_pairs.h"
+
 namespace h264 {
 namespace {
 
@@ -19,8 +21,9 @@ std::span<const FormatPair> format_pairs(SimdTier tier) {
 }
 
 const ConverterEntry* find_entry(PixelFormat source, PixelFormat destination, SimdTier tier) {
-  for (const FormatPair& pair : format_pairs(tier))
-    if (pair.source == source && pair.destination == destination) return &pair.entry;
+  for (const std::span<const FormatPair> pairs : {format_pairs(tier), xyz_rgb_pairs(), xyz_yuv_pairs()})
+    for (const FormatPair& pair : pairs)
+      if (pair.source == source && pair.destination == destination) return &pair.entry;
   return nullptr;
 }
 
@@ -42,7 +45,7 @@ ConverterEntry cc_find_entry(PixelFormat source, PixelFormat destination, SimdTi
   if (!portable) return {};
   ConverterEntry entry = *portable;
   std::ranges::copy(find_entry(source, destination, tier)->record[kVectorForm], entry.record[kVectorForm]);
-  return entry;
+  return for_tier(entry, tier);
 }
 
 }  // namespace h264

@@ -12,11 +12,8 @@ constexpr double kSrgbSlope = 12.92f, kSrgbOffset = 0.055f, kSrgbScale = 1.055f,
 constexpr double kPureGamma = 2.2f;
 constexpr double kDciExponent = 2.6f, kDciPeak = 52.37f;  // cd/m² at the highest code
 
-constexpr int kLinearSteps = 65536;
-constexpr float kLinearWhite = kLinearSteps - 1;
-// The Z of D65 white is 1.089, so the table towards X'Y'Z' reaches beyond white.
-constexpr int kDciEncodeSize = 71502;
-constexpr double kDciReach = kDciEncodeSize / kLinearWhite;
+constexpr int kLinearSteps = kLinearWhite + 1;
+constexpr double kDciReach = float{kXyzEncodeEntries} / kLinearWhite;
 
 double single(double value) { return static_cast<float>(value); }
 
@@ -81,7 +78,7 @@ void TransferTables::cc_fill_rgb_to_xyz_luts(const ToXyzShape& shape) {
 
 bool TransferTables::prepare(const ToXyzShape& shape, RgbToXyzParams& block) {
   if (!allocate_once(linearise_, kLinearSteps) || !allocate_once(linearise16_, kLinearSteps) ||
-      !allocate_once(dci_encode_, kDciEncodeSize) || !allocate_once(dci_encode16_, kDciEncodeSize))
+      !allocate_once(dci_encode_, kXyzEncodeEntries) || !allocate_once(dci_encode16_, kXyzEncodeEntries))
     return false;
   if (to_xyz_ != shape) cc_fill_rgb_to_xyz_luts(shape);
   to_xyz_ = shape;

@@ -43,9 +43,13 @@ struct YuvRangeParams {
   float luma_low, luma_high, chroma_low, chroma_high;
 };
 
+// The scale of linear light. The Z of white is 1.089, so the table towards X'Y'Z' reaches further.
+inline constexpr int kLinearWhite = 65535;
+inline constexpr int kXyzEncodeEntries = 71502;
+
 // Table, matrix, table. A matrix has a row for each result. The tables are the context's.
 struct RgbToXyzParams {
-  const float* decode_table;  // index to linear light, 65535 for white
+  const float* decode_table;  // index to linear light
   float matrix[3][3];
   const float* encode_table;  // linear light to code
   const u16* decode_table_fixed;
@@ -55,9 +59,9 @@ struct RgbToXyzParams {
 };
 
 struct XyzToRgbParams {
-  const float* input_lut;  // code to linear light, 65535 for white
+  const float* input_lut;  // code to linear light
   float matrix[3][3];
-  const float* output_lut;  // linear light 0..65535 to code, or to 0..1 where the kernel goes on in float
+  const float* output_lut;  // linear light up to white to code, or to 0..1 where the kernel goes on in float
   // For the vector fixed-point record. The engine runs these pairs in float and leaves the rest empty.
   const u16* input_lut_fixed;
   u16 matrix_fixed[3][3];  // magnitudes

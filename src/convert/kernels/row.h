@@ -50,6 +50,13 @@ constexpr ConverterEntry colour_entry(RowKernel portable_fixed, RowKernel portab
   return {{{{portable_fixed}, {portable_float}, {}}, {vector_fixed, vector_float, {}}}, force_float};
 }
 
+// What a tier gets of an entry whose kernels are compiled once for all tiers.
+constexpr ConverterEntry for_tier(ConverterEntry entry, SimdTier tier) {
+  if (tier == SimdTier::Portable)
+    for (ConverterRecord& record : entry.record[kVectorForm]) record = {};
+  return entry;
+}
+
 // What each tier's source hands out, all in the same order: the portable tier the portable records, the
 // others the vector records. Only table.cpp asks.
 std::span<const FormatPair> format_pairs_portable();

@@ -76,7 +76,8 @@ struct RgbToYuvFloat {
     return {y, (r - y) * p.v_scale, (b - y) * p.u_scale};
   }
 
-  Pixel<int> operator()(Pixel<int> rgb) const {
+  template <class Sample>
+  Pixel<int> operator()(Pixel<Sample> rgb) const {
     const Pixel<Real> yuv = unrounded(rgb.first, rgb.second, rgb.third);
     const auto chroma = [&](Real value) { return nearest_code(value, p.range_min, p.c_max, p.c_offset); };
     return {nearest_code(yuv.first, p.range_min, p.y_max), chroma(yuv.second), chroma(yuv.third), rgb.alpha};
