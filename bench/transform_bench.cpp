@@ -24,7 +24,7 @@ struct Scene {
 
   Scene(int depth, int qp) {
     fill_quant_tables(*tables, flat_scaling(), 2);
-    const QuantSlice slice = {depth, true, true, false, false};
+    const QuantSlice slice = {depth, true, true, false};
     set_luma_quant(p4x4, p8x8, *tables, slice, qp);
     set_chroma_quant(chroma, *tables, slice, 0, qp, 0);
     std::mt19937 rng(1);

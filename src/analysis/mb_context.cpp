@@ -235,7 +235,7 @@ void setup_mb_encoder_for_slice(MbEncoderContext<Pel>& ctx, const SliceEncoder& 
   ctx.b_slice = slice.slice_type == kSliceB;
   ctx.mbaff = ctx.sps->mb_adaptive_frame_field_flag;
   ctx.ref_picture = frame.is_reference();
-  ctx.short_levels = !ctx.pps->entropy_coding_mode_flag && ctx.sps->profile_idc < 100;
+  ctx.short_levels = !ctx.pps->entropy_coding_mode_flag && ctx.sps->profile_idc < kProfileHigh;
   choose_tools(ctx);
   choose_intra_types(ctx);
   ctx.cost = ctx.hadamard ? &ctx.kernels->satd : &ctx.kernels->sad;

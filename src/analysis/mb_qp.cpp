@@ -14,7 +14,7 @@ constexpr int kHadamardLambda[40] = {1,  1,  1,  1,  2,  2,  2,  2,  3,  3,  3, 
 void set_quant_params(MbContext& ctx) {
   const QuantTables& tables = *ctx.slice->quant;
   const QuantSlice slice{ctx.coding->bit_depth, ctx.pps->entropy_coding_mode_flag != 0, ctx.inter_slice != 0,
-                         ctx.b_slice != 0, false};
+                         ctx.b_slice != 0};
   set_luma_quant(ctx.qp_luma4x4, ctx.qp_luma8x8, tables, slice, ctx.qp);
   if (!ctx.chroma_format) return;
   set_chroma_quant(ctx.qp_cb, tables, slice, 0, ctx.qp, ctx.pps->chroma_qp_index_offset);

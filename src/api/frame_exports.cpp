@@ -126,9 +126,9 @@ FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, co
   d.field_offset = handle.field_offset;
   d.preview_source = handle.source_preview;
   d.preview_recon = handle.recon_preview;
-  d.first_user_data = options.idr_user_data;
-  d.second_user_data = options.user_data;
-  for (UserDataRecord* list : {d.first_user_data, d.second_user_data})
+  d.idr_user_data = options.idr_user_data;
+  d.frame_user_data = options.user_data;
+  for (UserDataRecord* list : {d.idr_user_data, d.frame_user_data})
     if (list) list->flags = 1;  // lent for this call only
   d.host_word = handle.frame_tag;
   if (const ReencodeSideInfo* info = options.side_info) {

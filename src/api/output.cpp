@@ -75,7 +75,7 @@ void StdVideoCallback::send_parameter_set_records(const CodedUnitInfo& unit) con
     gop.max_intra_period = s.MaxIntraPeriod;
     gop.reordering_delay = s.BFramesCount + 1;
     gop.idr_period = s.IDRPeriod;
-    gop.is_idr = (unit.picture_flags & 0x10) != 0;
+    gop.is_idr = (unit.picture_flags & kPicIdr) != 0;
     send(H264_AUX_GROUP_OF_PICTURES, gop);
   }
   if (unit.has_pps) {

@@ -23,7 +23,7 @@ int CVideoEncoderAVC::ApplyPerformanceLevel(EncSettings& s, const PictureFormat&
   static constexpr i32 kReferences[16] = {1, 1, 2, 2, 3, 3, 3, 3, 3, 3, 3, 4, 4, 4, 5, 7};
   const int level = s.PerformanceLevel;
   if (s.PerformanceOff || level < 0 || level > 15) return 1;
-  s.EntropyMode = level >= 8 && s.Profile != 66 && s.Profile != 88;
+  s.EntropyMode = level >= 8 && s.Profile != kProfileBaseline && s.Profile != kProfileExtended;
   s.SubPelMode = level <= 6 ? 0 : 2;
   s.SubBlockMode = level <= 8 ? 0 : 2;
   s.FastSBME = level < 11;

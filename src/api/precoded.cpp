@@ -87,8 +87,6 @@ void restamp_slice(std::span<u8> unit, const EncFrameContext& c, const SpsValues
 
 // ---- Time code ----
 
-u8 bcd(int value) { return static_cast<u8>(value / 10 % 10 << 4 | value % 10); }
-
 // An element of eight bytes: the tag, then digits with flags of the format in their upper bits.
 void patch_timecode(u8* element, const EncSettings& settings, const EncFrameContext& c) {
   const TimeCode t = picture_timecode(settings, c.display_number);

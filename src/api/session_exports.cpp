@@ -75,6 +75,8 @@ void set_up_file_pass(EncoderHandle& handle) {
   announce_pass(handle, file ? 2 : 1);
 }
 
+constexpr u32 kStreamPassBit = 0x100;  // what both passes through a host's stream have
+
 int read_options(EncoderHandle& handle, u32 options, const uintptr_t* words) {
   const bool constant_qp = handle.settings.RCMode == static_cast<i32>(RateMode::ConstantQp);
   const u32 pass = options & H264_INIT_PASS_MASK;
@@ -86,7 +88,7 @@ int read_options(EncoderHandle& handle, u32 options, const uintptr_t* words) {
   // A range belongs to the statistics that it was given for.
   if (pass && pass != H264_INIT_RANGE_PASS)
     handle.settings.StatFirstRecord = handle.settings.StatRecordCount = 0;
-  if ((options & 0x100) && words) {
+  if ((options & kStreamPassBit) && words) {
     auto* stream = reinterpret_cast<MultipassStream*>(*words++);
     if (!constant_qp)
       if (const int result = set_up_stream_pass(handle, stream, pass)) return result;

@@ -19,21 +19,17 @@ namespace {
 constexpr int kConfigBytes = 4096;
 constexpr int kMaxMvComponent = 8191;
 
-struct WordRange {
-  size_t first, last;  // words of EncSettings, inclusive
-};
-
 // What a picture can take over by itself: search and decision effort, candidates, the deblocking filter,
 // masking, conversion. Words that stand in the parameter sets are left out.
-constexpr WordRange kToolWords[] = {{61, 68},   {334, 335}, {340, 340}, {342, 342}, {345, 345},
-                                    {346, 353}, {354, 357}, {761, 770}, {787, 787}, {792, 792}};
-
 void copy_tools(const EncSettings& from, EncSettings& to) {
-  const auto* source = reinterpret_cast<const u8*>(&from);
-  auto* target = reinterpret_cast<u8*>(&to);
-  for (const WordRange& r : kToolWords)
-    std::memcpy(target + r.first * 4, source + r.first * 4, (r.last - r.first + 1) * 4);
-  to.PixelRangeConversion = from.PixelRangeConversion;
+  using S = EncSettings;
+  copy_members(from, to, &S::MaskingStrengthLuma, &S::MaskingExtra);
+  copy_members(from, to, &S::SubPelMode, &S::SubBlockMode);
+  copy_members(from, to, &S::WpAllReferences, &S::AdaptiveStrength);
+  copy_members(from, to, &S::RDOMode, &S::Lambda);
+  for (i32 S::*member : {&S::SearchMode, &S::ConstrainedME, &S::VideoFullRange, &S::PixelRangeConversion,
+                         &S::DeinterlaceSource})
+    to.*member = from.*member;
 }
 
 // Everything but the permission word of the SEI messages, which is derived.

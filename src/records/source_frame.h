@@ -21,10 +21,10 @@ struct FrameDescriptor {
   i32 field_offset = 0;
   void* preview_source = nullptr;  // host frames that receive the source and the reconstructed picture
   void* preview_recon = nullptr;
-  UserDataRecord* first_user_data = nullptr;   // goes out with the next IDR picture
-  UserDataRecord* second_user_data = nullptr;  // belongs to this frame
-  i32 host_word = 0;                           // extension word 0x100000
-  const void* side_info = nullptr;             // ReencodeSideInfo chain: first, second and third record
+  UserDataRecord* idr_user_data = nullptr;    // goes out with the next IDR picture
+  UserDataRecord* frame_user_data = nullptr;  // belongs to this frame
+  i32 host_word = 0;                          // extension word 0x100000
+  const void* side_info = nullptr;            // ReencodeSideInfo chain: first, second and third record
   const void* side_info2 = nullptr;
   const void* side_info3 = nullptr;
   const void* side_data4 = nullptr;  // data of the fourth record

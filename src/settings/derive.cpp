@@ -63,9 +63,9 @@ void derive_profile_and_level(const EncSettings& s, const PictureFormat& format,
   sps.profile_idc = s.Profile;
   sps.profile_index = profile_factor_index(s.Profile);
 
-  const bool baseline = s.Profile == 66;
-  const bool main = s.Profile == 77;
-  const bool extended = s.Profile == 88;
+  const bool baseline = s.Profile == kProfileBaseline;
+  const bool main = s.Profile == kProfileMain;
+  const bool extended = s.Profile == kProfileExtended;
   sps.constraint_set1_flag = baseline;
   if (s.VideoType == 16) {
     sps.constraint_set1_flag = sps.constraint_set2_flag = 1;
@@ -138,15 +138,15 @@ void derive_general_vui(const EncSettings& s, i32 coded_width, SpsValues& sps) {
   VuiValues& vui = sps.vui;
   vui.colour_description_present_flag = vui.timing_info_present_flag = 1;
   vui.pic_struct_present_flag = vui.bitstream_restriction_flag = 1;
-  if (s.VUIFlags & 1) {
-    auto chosen = [&](int bit) { return (s.VUIFlags >> bit) & 1; };
-    vui.aspect_ratio_info_present_flag = chosen(1);
-    vui.overscan_info_present_flag = chosen(2);
-    vui.video_signal_type_present_flag = chosen(3);
-    vui.colour_description_present_flag = chosen(4);
-    vui.timing_info_present_flag = chosen(6);
-    vui.pic_struct_present_flag = chosen(9);
-    vui.bitstream_restriction_flag = chosen(10);
+  if (s.VUIFlags & kVuiChosen) {
+    auto chosen = [&](VuiPart part) { return (s.VUIFlags & part) != 0; };
+    vui.aspect_ratio_info_present_flag = chosen(kVuiAspectRatio);
+    vui.overscan_info_present_flag = chosen(kVuiOverscan);
+    vui.video_signal_type_present_flag = chosen(kVuiSignalType);
+    vui.colour_description_present_flag = chosen(kVuiColours);
+    vui.timing_info_present_flag = chosen(kVuiTiming);
+    vui.pic_struct_present_flag = chosen(kVuiPicStruct);
+    vui.bitstream_restriction_flag = chosen(kVuiRestriction);
   }
   vui.nal_hrd_parameters_present_flag = s.WriteNalHRD != 0;
   vui.vcl_hrd_parameters_present_flag = s.WriteVclHRD != 0;
@@ -300,7 +300,7 @@ PpsRecord derive_pps(const EncSettings& s) {
   pps.pic_init_qp_minus26 = s.PicInitQpMinus26;
   pps.pic_init_qs_minus26 = s.PicInitQsMinus26;
   pps.chroma_qp_index_offset = s.CbOffset;
-  pps.second_chroma_qp_index_offset = s.Profile >= 100 ? s.CrOffset : s.CbOffset;
+  pps.second_chroma_qp_index_offset = s.Profile >= kProfileHigh ? s.CrOffset : s.CbOffset;
   pps.deblocking_filter_control_present_flag = 1;
   pps.constrained_intra_pred_flag = s.ConstrainedIntraPred;
   pps.transform_8x8_mode_flag = s.TransformType != 0;
@@ -337,7 +337,7 @@ void assign_ids(i32 sequence, StreamParams& params) {
 i32 derive_sei_mask(const EncSettings& s, const VuiValues& vui) {
   constexpr i32 kBufferingPeriod = 1 << 0, kPictureTiming = 1 << 1;
   i32 mask = 1 << 4 | 1 << 5 | 1 << 6;
-  const bool hrd_refused = (s.VUIFlags & 1) && !(s.VUIFlags & 0x180);
+  const bool hrd_refused = (s.VUIFlags & kVuiChosen) && !(s.VUIFlags & (kVuiNalHrd | kVuiVclHrd));
   if (s.HrdMaintain && !hrd_refused) mask |= s.LiveMode ? kPictureTiming : kPictureTiming | kBufferingPeriod;
   if (vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag ||
       vui.pic_struct_present_flag)

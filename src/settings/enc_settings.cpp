@@ -9,7 +9,7 @@ namespace {
 // Whatever isn't named here is 0.
 EncSettings default_settings() {
   EncSettings s{};
-  s.Profile = 77;
+  s.Profile = kProfileMain;
   s.Level = 100;
   s.ChromaFormat = s.EntropyMode = 1;
   s.BitDepthLuma = s.BitDepthChroma = 8;

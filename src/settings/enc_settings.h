@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "runtime/types.h"
+#include "settings/codes.h"
 
 namespace h264 {
 
@@ -22,7 +23,7 @@ struct EncSettings {
   static constexpr int kSeiMaskWord = 816;
 
   // Coding format.
-  i32 Profile;              // profile_idc: 66, 77, 88, 100, 110, 122 (144 where allowed)
+  i32 Profile;              // ProfileIdc
   i32 Level;                // 10 x level, 16 = 1b, 100 = automatic; at most 52
   i32 ChromaFormat;         // chroma_format_idc: 0 4:0:0, 1 4:2:0, 2 4:2:2, 3 4:4:4
   i32 EntropyMode;          // 0 CAVLC, 1 CABAC
@@ -150,7 +151,7 @@ struct EncSettings {
   i32 Lambda;             // lambda scale, 10..150
 
   // VUI, colour and timing.
-  i32 VUIFlags;                 // bit 0: the other bits choose the VUI parts to write
+  i32 VUIFlags;                 // VuiPart
   i32 SAR_IDC;                  // aspect_ratio_idc, 300 automatic
   i32 PAR_Width;                // picture aspect ratio width, -1 none
   i32 PAR_Height;               // picture aspect ratio height, -1 none
@@ -284,6 +285,15 @@ static_assert(offsetof(EncSettings, AllowedGapsInFrameNum) == 4 * 923);
 static_assert(offsetof(EncSettings, DisplayPrimariesX) == 4 * 928);
 static_assert(offsetof(EncSettings, MaxDisplayMasteringLuminance) == 4 * 936);
 static_assert(offsetof(EncSettings, MaxPicAverageLightLevel) == 4 * 941);
+
+// Copies the members from `first` to `last`, which may be the same.
+template <class First, class Last>
+void copy_members(const EncSettings& from, EncSettings& to, First EncSettings::*first,
+                  Last EncSettings::*last) {
+  const char* begin = reinterpret_cast<const char*>(&(from.*first));
+  const char* end = reinterpret_cast<const char*>(&(from.*last)) + sizeof(Last);
+  std::memcpy(reinterpret_cast<char*>(&(to.*first)), begin, static_cast<size_t>(end - begin));
+}
 
 // What the settings point to. Copied with them, never compared, never stored.
 struct SettingsLinks {

@@ -111,12 +111,7 @@ int configure_from_headers(HostResourceCallback get_rc, const u8* headers, size_
 }
 
 void merge_settings_update(const EncSettings& update, EncSettings& current) {
-  auto take = [&](auto first, auto last) {
-    const char* from = reinterpret_cast<const char*>(&(update.*first));
-    const char* end = reinterpret_cast<const char*>(&(update.*last)) + sizeof(update.*last);
-    char* to = reinterpret_cast<char*>(&(current.*first));
-    std::memcpy(to, from, static_cast<size_t>(end - from));
-  };
+  auto take = [&](auto first, auto last) { copy_members(update, current, first, last); };
   auto take_one = [&](auto member) { take(member, member); };
 
   take_one(&EncSettings::EntropyMode);

@@ -9,8 +9,6 @@
 namespace h264 {
 namespace {
 
-constexpr i32 kProfiles[] = {66, 77, 777, 100, 110, 122, 144};  // by profile_id
-
 // Fields that mean the same in both records.
 struct SameField {
   i32 OutVideoSettings::*host;
@@ -244,7 +242,7 @@ i32 pulldown_fields(i32 mode, i64 frames) {
 }
 
 bool convertible(const OutVideoSettings& p) {
-  return p.profile_id >= 0 && p.profile_id < static_cast<i32>(std::size(kProfiles)) &&
+  return p.profile_id >= 0 && p.profile_id < static_cast<i32>(std::size(kProfileOfId)) &&
          p.interlace_mode >= 0 && p.interlace_mode <= 2 && p.time_scale > 0 && p.num_units_in_tick > 0;
 }
 
@@ -266,11 +264,11 @@ bool convert_public_settings(const OutVideoSettings& p, EncSettings& s) {
     s.*m.own = static_cast<i32>(mask ? mask ^ m.modes : 0);
   }
 
-  s.Profile = kProfiles[p.profile_id];
+  s.Profile = kProfileOfId[p.profile_id];
   s.Level = p.level_id == 0 ? 100 : p.level_id;
   s.ChromaFormat =
       p.chroma_format == 1 || p.chroma_format == 3 || p.chroma_format == 4 ? p.chroma_format - 1 : 1;
-  s.TransformType = s.Profile >= 100;
+  s.TransformType = s.Profile >= kProfileHigh;
   s.LosslessCompression = 0;
   s.TopFieldFirst = p.field_order == 0;
   s.SliceMode = 0;
@@ -280,8 +278,8 @@ bool convert_public_settings(const OutVideoSettings& p, EncSettings& s) {
   s.RCMode = static_cast<i32>(rate_mode_of(p.bit_rate_mode));
   copy_bytes(s.MaxFrameSize, p.max_frame_size);
   copy_bytes(s.MinFrameSize, p.min_frame_size);
-  s.WriteNalHRD = s.HrdMaintain && ((p.vui_presentation & 0x80) || p.vui_presentation == 0);
-  s.WriteVclHRD = s.HrdMaintain && (p.vui_presentation & 0x100);
+  s.WriteNalHRD = s.HrdMaintain && ((p.vui_presentation & kVuiNalHrd) || p.vui_presentation == 0);
+  s.WriteVclHRD = s.HrdMaintain && (p.vui_presentation & kVuiVclHrd);
   s.MaskingStrengthLuma = p.adaptive_quant_strength[0];
   s.MaskingStrengthContr = p.adaptive_quant_strength[1];
   s.MaskingStrengthCplx = p.adaptive_quant_strength[2];
@@ -340,8 +338,8 @@ void convert_internal_settings(const EncSettings& s, OutVideoSettings& p) {
     p.*m.host = mask ? mask ^ m.modes : 0;
   }
 
-  const i32* profile = std::find(std::begin(kProfiles), std::end(kProfiles), s.Profile);
-  if (profile != std::end(kProfiles)) p.profile_id = static_cast<i32>(profile - kProfiles);
+  const i32* profile = std::find(std::begin(kProfileOfId), std::end(kProfileOfId), s.Profile);
+  if (profile != std::end(kProfileOfId)) p.profile_id = static_cast<i32>(profile - kProfileOfId);
   p.level_id = s.Level;
   p.chroma_format =
       s.ChromaFormat == 0 || s.ChromaFormat == 2 || s.ChromaFormat == 3 ? s.ChromaFormat + 1 : 2;

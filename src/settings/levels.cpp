@@ -7,7 +7,8 @@
 namespace h264 {
 namespace {
 
-constexpr i32 kProfiles[] = {66, 77, 88, 100, 110, 122, 144};
+constexpr i32 kProfiles[] = {kProfileBaseline, kProfileMain,    kProfileExtended, kProfileHigh,
+                             kProfileHigh10,   kProfileHigh422, kProfileHigh444};
 constexpr i32 kVclFactor[] = {1000, 1000, 1000, 1250, 3000, 4000, 4000};
 constexpr i32 kNalFactor[] = {1200, 1200, 1200, 1500, 3600, 4800, 4800};
 

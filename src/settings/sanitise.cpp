@@ -29,22 +29,23 @@ struct Correction {
   }
 };
 
-bool is_profile(i32 profile) { return profile != 144 && profile_factor_index(profile) >= 0; }
+bool is_profile(i32 profile) { return profile != kProfileHigh444 && profile_factor_index(profile) >= 0; }
 
 void check_profile(EncSettings& s, Correction& c) {
   if (!is_profile(s.Profile)) c.set(s.Profile, 77);
-  if (s.Profile == 66) {
+  if (s.Profile == kProfileBaseline) {
     c.set(s.BFramesCount, 0);
     c.set(s.InterlaceMode, 0);
     c.set(s.WeightedPred, 0);
     c.set(s.WeightedBiPred, 0);
   }
-  if (s.Profile == 66 || s.Profile == 88) c.set(s.EntropyMode, 0);
-  if (s.Profile < 122 && s.ChromaFormat >= 2) c.set(s.ChromaFormat, 1);
+  if (s.Profile == kProfileBaseline || s.Profile == kProfileExtended) c.set(s.EntropyMode, 0);
+  if (s.Profile < kProfileHigh422 && s.ChromaFormat >= 2) c.set(s.ChromaFormat, 1);
   c.set(s.LosslessCompression, 0);  // would need profile 144
 
   // Luma and chroma are coded with one depth.
-  const i32 depth = s.Profile <= 100 ? 8 : std::clamp(std::max(s.BitDepthLuma, s.BitDepthChroma), 8, 10);
+  const i32 depth =
+      s.Profile <= kProfileHigh ? 8 : std::clamp(std::max(s.BitDepthLuma, s.BitDepthChroma), 8, 10);
   c.set(s.BitDepthLuma, depth);
   c.set(s.BitDepthChroma, depth);
 
@@ -53,7 +54,7 @@ void check_profile(EncSettings& s, Correction& c) {
 }
 
 void check_picture(EncSettings& s, const PictureFormat& format, Correction& c) {
-  const bool high = s.Profile >= 100;
+  const bool high = s.Profile >= kProfileHigh;
   c.clamp(s.ChromaFormat, high ? 0 : 1, high ? 2 : 1);
   c.clamp(s.EntropyMode, 0, 1);
   c.clamp(s.TransformType, 0, high ? 2 : 0);
@@ -302,12 +303,11 @@ void check_other_ranges(EncSettings& s, Correction& c) {
   if (s.AIRMode < 0 || s.AIRMode > 4) c.set(s.AIRMode, 0);
   c.limit_unsigned(s.PixelRangeConversion, 4);
   c.limit_unsigned(s.DeinterlaceSource, 4);
-  if (s.Profile < 100) c.set(s.UseScalingMatrix, 0);
+  if (s.Profile < kProfileHigh) c.set(s.UseScalingMatrix, 0);
   if (s.AuxFormatIdc > 0) c.clamp(s.BitDepthAux, 8, 10);
 
-  constexpr i32 kVui = 1, kRestriction = 1 << 10;
-  if ((s.VUIFlags & kVui) && s.BFramesReference == 1 && !video_type_is(s.VideoType, kLongP2))
-    c.set(s.VUIFlags, s.VUIFlags | kRestriction);
+  if ((s.VUIFlags & kVuiChosen) && s.BFramesReference == 1 && !video_type_is(s.VideoType, kLongP2))
+    c.set(s.VUIFlags, s.VUIFlags | kVuiRestriction);
 }
 
 void check_long_xavc(EncSettings& s, Correction& c) {

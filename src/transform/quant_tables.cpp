@@ -109,8 +109,6 @@ void fill_quant_tables(QuantTables& t, const ScalingWeights& weights, int quant_
       }
       fill_rows8x8(t.mul8x8[kind][m], t.scale8x8[kind][m], m, weights.w8x8[kind]);
     }
-    for (int i = 0; i < 16; ++i)
-      put_twice(t.half_mul4x4[m], i / 4, i % 4, kMul4x4[m][class4x4(i / 4, i % 4)] / 2);
   }
   fill_rounding(t, quant_optimization == 2);
 }
@@ -149,7 +147,7 @@ void set_chroma_quant(QuantParams& p, const QuantTables& t, const QuantSlice& sl
   for (int kind = 0; kind < 2; ++kind) {
     const int set =
         kind ? (slice.b ? kRoundInterInB : kRoundInterInP) : (slice.inter ? kRoundIntraInPB : kRoundIntraInI);
-    p.quant_mul[kind] = slice.half_chroma ? t.half_mul4x4[m] : t.mul4x4[1 + plane][kind][m];
+    p.quant_mul[kind] = t.mul4x4[1 + plane][kind][m];
     p.dequant[kind] = t.scale4x4[1 + plane][kind][m];
     p.round_offset[kind] = p.dc_round_offset[kind] = t.round4x4[set][qpc];
     p.dc_quant_mul[kind] = t.mul4x4[1 + plane][kind][dc % 6];

@@ -53,7 +53,6 @@ struct alignas(64) QuantTables {
   u16 scale8x8[2][6][64];
   u32 round4x4[kRoundingSets][52][16];  // by QP; luma and chroma
   u32 round8x8[kRoundingSets][52][64];
-  u16 half_mul4x4[6][32];  // the alternative chroma multipliers: half of the flat ones
 };
 
 // quant_optimization: the setting of that name, 0..2.
@@ -65,7 +64,6 @@ struct QuantSlice {
   bool cabac;
   bool inter;  // a P or B slice
   bool b;
-  bool half_chroma;  // take the alternative chroma multipliers
 };
 
 // Parameters at a QP of 0..51; the field word is left as it is: it belongs to the macroblock.

@@ -235,8 +235,8 @@ TEST_F(UserData, TravelsWithItsFrames) {
     UserDataRecord first{1, 3, reinterpret_cast<u8*>(key), 0, nullptr, 0, 1};
     UserDataRecord second{2, 16, reinterpret_cast<u8*>(own), 0, nullptr, 0, 1};
     run.Put(i, [&](FrameDescriptor& d) {
-      if (i == 2) d.first_user_data = &first;
-      if (i == 1) d.second_user_data = &second;
+      if (i == 2) d.idr_user_data = &first;
+      if (i == 1) d.frame_user_data = &second;
     });
   }
   run.queue.Drain();

@@ -56,7 +56,6 @@ TEST(QuantTables, FollowTheScalingLists) {
   EXPECT_EQ(t->mul4x4[0][0][0][8], 65500) << "a multiplier stays within 16 bits";
   EXPECT_EQ(t->mul4x4[0][1][0][0], 13107);
   EXPECT_EQ(t->scale4x4[1][0][0][4], 160) << "each column is held twice";
-  EXPECT_EQ(t->half_mul4x4[0][0], 6553);
 }
 
 TEST(QuantTables, RoundAsQuantOptimizationAsks) {
@@ -71,13 +70,13 @@ TEST(QuantTables, RoundAsQuantOptimizationAsks) {
 TEST(QuantTables, ChromaRowsFollowTheChromaQp) {
   const auto t = tables_for(flat_scaling());
   QuantParams p{};
-  set_chroma_quant(p, *t, {10, true, false, false, false}, 0, 0, -12);
+  set_chroma_quant(p, *t, {10, true, false, false}, 0, 0, -12);
   EXPECT_EQ(p.qp_div6, 0);
   EXPECT_EQ(p.quant_mul[0], t->mul4x4[1][0][0]);
-  set_chroma_quant(p, *t, {8, true, true, true, true}, 1, 51, 12);
+  set_chroma_quant(p, *t, {8, true, true, true}, 1, 51, 12);
   EXPECT_EQ(p.qp_div6, 39 / 6);
   EXPECT_EQ(p.dc_qp_div6, 42 / 6);
-  EXPECT_EQ(p.quant_mul[1], t->half_mul4x4[39 % 6]);
+  EXPECT_EQ(p.quant_mul[1], t->mul4x4[2][1][39 % 6]);
   EXPECT_EQ(p.dc_quant_mul[1], t->mul4x4[2][1][0]);
   EXPECT_EQ(p.round_offset[1], t->round4x4[kRoundInterInB][39]);
 }

@@ -77,7 +77,7 @@ struct Quant {
     fill_quant_tables(tables, w, optimization);
   }
   void set(const Coding& s) {
-    const QuantSlice slice = {s.depth, s.cabac, s.inter_slice, false, false};
+    const QuantSlice slice = {s.depth, s.cabac, s.inter_slice, false};
     set_luma_quant(luma4x4, luma8x8, tables, slice, s.qp);
     set_chroma_quant(cb, tables, slice, 0, s.qp, 2);
     luma4x4.field = luma8x8.field = cb.field = s.field;

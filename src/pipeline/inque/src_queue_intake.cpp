@@ -108,13 +108,13 @@ void src_queue_c::Fill(src_frame_c& f, const FrameDescriptor& d) {
 }
 
 void src_queue_c::TakeUserData(src_frame_c& f, const FrameDescriptor& d) {
-  if (d.first_user_data) {
-    copy_user_data_list(pending_user_data_, d.first_user_data, printers_, allocator_);
-    d.first_user_data->state = 0;
+  if (d.idr_user_data) {
+    copy_user_data_list(pending_user_data_, d.idr_user_data, printers_, allocator_);
+    d.idr_user_data->state = 0;
   }
-  if (!d.second_user_data) return;
-  copy_user_data_list(f.user_data.own_list, d.second_user_data, printers_, allocator_);
-  d.second_user_data->state = 0;
+  if (!d.frame_user_data) return;
+  copy_user_data_list(f.user_data.own_list, d.frame_user_data, printers_, allocator_);
+  d.frame_user_data->state = 0;
   for (const UserDataRecord* r = f.user_data.own_list; r; r = r->next)
     if (parse_vanc_packets(f.user_data.timecode, *r, printers_, allocator_) != 0) break;
 }

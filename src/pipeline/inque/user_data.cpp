@@ -4,12 +4,12 @@
 #include <cstring>
 
 #include "h264outvideo/h264outvideo.h"
+#include "syntax/sei/payloads.h"
 
 namespace h264 {
 namespace {
 
 constexpr u32 kRegistered = 1, kUnregistered = 2;
-constexpr u32 kUuidSize = 16;
 constexpr i32 kMaxVancBytes = 5760;
 
 // How the messages name a record.

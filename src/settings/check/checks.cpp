@@ -8,151 +8,11 @@
 #include <iterator>
 
 #include "settings/levels.h"
-#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {
 
 void do_nothing(const char*, ...) {}
-
-constexpr const char* kPresetNames[kVideoTypes] = {
-    "H.264 Baseline Generic Preset",
-    "H.264 VideoCD video",
-    "H.264 Main Generic Preset",
-    "Reserved",
-    "H.264 D1 video",
-    "H.264 High Generic Preset",
-    "H.264 High 10 Generic Preset",
-    "H.264 High 422 Generic Preset",
-    "H.264 Blu-ray",
-    "H.264 Blu-ray HDMV",
-    "Reserved",
-    "H.264 HDV 720p video",
-    "H.264 HDV 1080i video",
-    "Reserved",
-    "H.264 AVCHD video",
-    "Reserved",
-    "H.264 1seg compatible video",
-    "H.264 Intra High 10 video",
-    "H.264 P2 Intra Class 50",
-    "H.264 P2 Intra Class 100",
-    "Reserved",
-    "Reserved",
-    "H.264 DivX video",
-    "Reserved",
-    "Reserved",
-    "H.264 3GP video",
-    "H.264 Silverlight video",
-    "H.264 DVB SDTV video",
-    "H.264 DVB HDTV video",
-    "Reserved",
-    "H.264 IPTV 480i",
-    "H.264 IPTV 720p",
-    "H.264 IPTV 1080i",
-    "H.264 RP2027 Intra Class 50",
-    "H.264 RP2027 Intra Class 100",
-    "Reserved",
-    "H.264 fMP4 PIFF video",
-    "H.264 fMP4 IIS Smooth Streaming video",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Redundant HD DVD & BD MV",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "H.264 RP2027 Intra Class 200",
-    "Reserved",
-    "Reserved",
-    "H.264 AVCHD 2.0 Progressive",
-    "H.264 DASH264",
-    "Reserved",
-    "H.264 Panasonic AVC-LongG 4:2:2 Class 50",
-    "H.264 Panasonic AVC-LongG 4:2:2 Class 25",
-    "H.264 Panasonic AVC-LongG 4:2:0 Class 12",
-    "H.264 Panasonic AVC-LongG 4:2:0 Class 6",
-    "H.264 P2 Intra Class 200",
-    "H.264 SONY XAVC LongGOP 4K for MP4 and MXF",
-    "H.264 SONY XAVC LongGOP HD for MP4",
-    "H.264 SONY XAVC LongGOP HD for MXF",
-    "H.264 SONY XAVC HD Intra VBR for MP4",
-    "H.264 SONY XAVC HD Intra CBG Class 50 for MXF",
-    "H.264 SONY XAVC HD Intra CBG Class 100 for MXF",
-    "H.264 SONY XAVC HD Intra CBG Class 200 for MXF",
-    "H.264 SONY XAVC 4K Intra CBG Class 100 for MXF",
-    "H.264 SONY XAVC 4K Intra CBG Class 300 for MXF",
-    "H.264 SONY XAVC 4K Intra CBG Class 480 for MXF",
-    "H.264 SONY XAVC 4K Intra VBR Class 100 for MXF",
-    "H.264 SONY XAVC 4K Intra VBR Class 300 for MXF",
-    "H.264 SONY XAVC 4K Intra VBR Class 480 for MXF",
-    "Old HLS 200 kb preset",
-    "Old HLS 400 kb preset",
-    "Old HLS 600 kb preset",
-    "Old HLS 1200 kb preset",
-    "Old HLS 3500 kb preset",
-    "Old HLS 5000 kb preset",
-    "Old HLS 6500 kb preset",
-    "Old HLS 8500 kb preset",
-    "H.264 Panasonic AVC-Intra 2K 4:2:2",
-    "H.264 Panasonic AVC-Intra 4K 4:2:2",
-    "H.264 Panasonic AVC-Intra HD 4:2:2",
-    "H.264 DASH 400kb",
-    "H.264 DASH 600kb",
-    "H.264 DASH 800kb",
-    "H.264 DASH 1200kb",
-    "H.264 DASH 1750kb",
-    "H.264 DASH 2400kb",
-    "H.264 DASH 3500kb",
-    "H.264 DASH 5300kb",
-    "H.264 DASH 8400kb",
-    "H.264 DASH 15 Mbit",
-    "H.264 DASH 20 Mbit",
-    "H.264 DASH 25 Mbit",
-    "HLS L1 200kb",
-    "HLS L2 400kb",
-    "HLS L3 800kb",
-    "HLS L4 1200kb",
-    "HLS L5 2200kb",
-    "HLS L6 3300kb",
-    "HLS L7 5000kb",
-    "HLS L8 6500kb",
-    "HLS L9 8600kb",
-    "Reserved",
-    "Reserved",
-    "Reserved",
-    "H.264 SONY XAVC LongGOP 4K 4:2:2",
-    "CableLabs SD",
-    "CableLabs HD1",
-    "CableLabs HD2",
-    "CableLabs HD3",
-};
 
 // Timing that gives a frame rate exactly.
 struct RateTiming {
@@ -313,21 +173,17 @@ i32 frame_size_in_mbs(const OutVideoSettings& s) {
   return frame_size_in_mbs(s.def_horizontal_size, s.def_vertical_size, s.interlace_mode == 0);
 }
 
-const char* preset_name(i32 id) {
-  return id >= 0 && id < kVideoTypes ? kPresetNames[id] : "UNKNOWN video type";
-}
-
 const char* profile_name(i32 profile_id) {
   switch (profile_id) {
-    case 1:
+    case kMainId:
       return "Main";
-    case 3:
+    case kHighId:
       return "High";
-    case 4:
+    case kHigh10Id:
       return "High10";
-    case 5:
+    case kHigh422Id:
       return "High422";
-    case 6:
+    case kHigh444Id:
       return "High444";
     default:
       return "Baseline";

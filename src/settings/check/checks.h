@@ -9,6 +9,8 @@
 
 #include "h264outvideo/settings.h"
 #include "runtime/host.h"
+#include "settings/codes.h"
+#include "settings/presets/names.h"
 #include "settings/settings_field.h"
 
 namespace h264 {
@@ -88,7 +90,6 @@ void set_cpb_bits(OutVideoSettings& s, i32 bits);
 
 i32 frame_size_in_mbs(const OutVideoSettings& s);
 
-const char* preset_name(i32 id);
 const char* profile_name(i32 profile_id);
 const char* picture_structure_name(i32 structure);    // "progressive", "interlaced", " mbaff"
 const char* picture_structure_suffix(i32 structure);  // "p", "i", " mbaff": follows a size

@@ -100,7 +100,6 @@ void check_constant_quantiser(SettingsCheck& check, OutVideoSettings& s) {
 
 void check_rate_mode(SettingsCheck& check, OutVideoSettings& s) {
   constexpr i32 kCbr = 0, kConstantQuantiser = 1, kVbr = 2;
-  constexpr u32 kNalHrd = 0x80, kVclHrd = 0x100;
 
   if (s.bit_rate_mode == kConstantQuantiser) check_constant_quantiser(check, s);
   if (!s.hrd_preview)
@@ -109,8 +108,8 @@ void check_rate_mode(SettingsCheck& check, OutVideoSettings& s) {
     allow_only(check, s, field("hrd_maintain"), 1, 37, "CBR mode is set", "hrd_maintain flag");
   if (!s.hrd_maintain)
     allow_only(check, s, field("vui_presentation"),
-               static_cast<i32>(s.vui_presentation & ~(kNalHrd | kVclHrd)), 59, "hrd_maintain is off");
-  if (s.vui_presentation & kNalHrd)
+               static_cast<i32>(s.vui_presentation & ~(kVuiNalHrd | kVuiVclHrd)), 59, "hrd_maintain is off");
+  if (s.vui_presentation & kVuiNalHrd)
     allow_only(check, s, field("write_pic_timing_sei"), 1, 76, "writing of picture structure info is on");
 
   if (s.bit_rate_mode == kCbr) s.max_bit_rate = s.bit_rate;
@@ -231,16 +230,16 @@ i64 refuse_luminance(SettingsCheck& check, const char* text, i64 value) {
 }  // namespace
 
 void CheckProfileRestrictions(SettingsCheck& check, OutVideoSettings& s) {
-  if (s.profile_id == 0)
+  if (s.profile_id == kBaselineId)
     for (const FieldRange& range : kBaselineRanges) CheckRange(check, s, "Baseline", range);
 
   const char* profile = profile_name(s.profile_id);
-  const i32 depth = s.profile_id >= 4 ? 10 : 8;
-  const i32 min_chroma = s.profile_id < 3 ? 2 : 1, max_chroma = s.profile_id == 5 ? 3 : 2;
+  const i32 depth = s.profile_id >= kHigh10Id ? 10 : 8;
+  const i32 min_chroma = s.profile_id < kHighId ? 2 : 1, max_chroma = s.profile_id == kHigh422Id ? 3 : 2;
   CheckRange(check, s, profile, {field("bit_depth_luma"), 54, 0, depth, 8});
   CheckRange(check, s, profile, {field("bit_depth_chroma"), 55, 0, depth, 8});
   CheckRange(check, s, profile, {field("chroma_format"), 56, min_chroma, max_chroma, 2});
-  if (s.profile_id < 3) {
+  if (s.profile_id < kHighId) {
     allow_only(check, s, field("enable_intra_8x8"), 0, 121, "profile_id is less than High Profile");
     allow_only(check, s, field("enable_inter_8x8"), 0, 125, "profile_id is less than High Profile");
   }

@@ -366,7 +366,7 @@ void CheckValueRanges(SettingsCheck& check, OutVideoSettings& s) {
   check_without_zero(check, s, {field("max_bit_rate"), 20, 0, kMax, 11500000});
   check_range(check, s, {field("inter_search_shape"), 21, 0, 1, 0});
   check_range(check, s, {field("entropy_coding_mode"), 22, 0, 1, 1});
-  check_range(check, s, {field("use_hadamard_transform"), 23, 0, 2, s.profile_id != 0});
+  check_range(check, s, {field("use_hadamard_transform"), 23, 0, 2, s.profile_id != kBaselineId});
   check_without_zero(check, s, {field("sar_width"), 24, -1, 65535, 1});
   check_without_zero(check, s, {field("sar_height"), 25, -1, 65535, 1});
   check_range(check, s, {field("video_format"), 26, -1, 5, 2});

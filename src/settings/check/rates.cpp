@@ -99,7 +99,7 @@ i64 macroblock_rate(i64 frame_size, double frame_rate) {
   return static_cast<i64>(static_cast<double>(frame_size) * frame_rate + 0.5);
 }
 
-bool uses_vcl(const OutVideoSettings& s) { return s.vui_presentation & 0x100; }
+bool uses_vcl(const OutVideoSettings& s) { return s.vui_presentation & kVuiVclHrd; }
 
 i32 higher_level(i32 a, i32 b) { return level_rank(a) >= level_rank(b) ? a : b; }
 

@@ -8,7 +8,6 @@
 namespace h264 {
 namespace {
 
-constexpr i32 kHigh = 3;  // profile_id
 enum Structure : i32 { kProgressive, kFields, kMbaff };
 
 // ---- Blu-ray and AVCHD
@@ -80,7 +79,7 @@ class BD_Preset : public Presets {
   }
 
   CodingDefaults Defaults(const OutVideoSettings&, const FormatRequest&) override {
-    return {.profile = kHigh,
+    return {.profile = kHighId,
             .level = disc_.level,
             .search_range = 255,
             .references = 4,
@@ -98,25 +97,25 @@ class BD_Preset : public Presets {
     s.slice_arg = 4;
     if (id == kBluRay || id == kBluRayHdmv) s.idr_interval = static_cast<i32>(std::ceil(s.frame_rate));
     if (id == kAvchd) s.idr_interval = 18;
-    if (id == kAvchd2) s.vui_presentation = 195;  // VUI with aspect ratio, timing and NAL HRD parameters
+    if (id == kAvchd2) s.vui_presentation = kVuiChosen | kVuiAspectRatio | kVuiTiming | kVuiNalHrd;
   }
 
   void SetupBitrateBuffers(OutVideoSettings& s, const CodingDefaults& d) override {
     constexpr i32 kMaxBuffer = 30000000;  // bits, of a disc player
-    const i32 level_buffer = level_max_cpb(s.vui_presentation & 0x100, s.profile_id, s.level_id);
+    const i32 level_buffer = level_max_cpb(s.vui_presentation & kVuiVclHrd, s.profile_id, s.level_id);
     WriteRates(s, d, std::min({d.max_bit_rate, level_buffer, kMaxBuffer}));
   }
 
   void CheckPresetRestrictions(OutVideoSettings& s) override {
     CheckRules(s, kDiscRules);
     if (id == kAvchd2) {
-      CheckRule(s, {field("profile_id"), kHigh, 1});
+      CheckRule(s, {field("profile_id"), kHighId, 1});
       PinLevel(s, 42, name());
       CheckRule(s, {field("fixed_frame_rate"), 1, 72});
     } else {
       CheckLevel(s);
       CheckRule(s, {field("frame_num_gaps_allowed_flag"), 0, 78});
-      CheckRange(*this, s, "Preset", {field("profile_id"), 1, 1, 3, kHigh});
+      CheckRange(*this, s, "Preset", {field("profile_id"), 1, 1, 3, kHighId});
     }
     if (standard_definition())
       CheckStandardAspectRatio(s);
@@ -271,7 +270,7 @@ class DivX_Preset : public Presets {
   }
 
   CodingDefaults Defaults(const OutVideoSettings&, const FormatRequest&) override {
-    return {.profile = kHigh,
+    return {.profile = kHighId,
             .level = 40,
             .search_range = 127,
             .references = 2,
@@ -331,9 +330,9 @@ struct CableDefinition {
   i32 colours;  // primaries, transfer function and matrix
 };
 constexpr CableDefinition kCableStandard = {
-    {kHigh, 30, 127, 6, PublicRateMode::Cbr, 3180000, 3180000}, 3180000, {10, 11}, 6};
+    {kHighId, 30, 127, 6, PublicRateMode::Cbr, 3180000, 3180000}, 3180000, {10, 11}, 6};
 constexpr CableDefinition kCableHigh = {
-    {kHigh, 40, 255, 4, PublicRateMode::Cbr, 15000000, 15000000}, 18100000, {1, 1}, 1};
+    {kHighId, 40, 255, 4, PublicRateMode::Cbr, 15000000, 15000000}, 18100000, {1, 1}, 1};
 
 class Cablelabs_Preset : public Presets {
  public:
@@ -353,22 +352,23 @@ class Cablelabs_Preset : public Presets {
                             const FormatRequest& request) override {
     Presets::ApplyProfileDefaults(s, d, request);
     // VUI with everything but overscan and HRD parameters.
-    s.vui_presentation = 1627;
+    s.vui_presentation = kVuiChosen | kVuiAspectRatio | kVuiSignalType | kVuiColours | kVuiTiming |
+                         kVuiPicStruct | kVuiRestriction;
     s.sar_width = definition_.aspect_ratio.width;
     s.sar_height = definition_.aspect_ratio.height;
     s.colour_primaries = s.transfer_characteristics = s.matrix_coefficients = definition_.colours;
   }
 
   void CheckPresetRestrictions(OutVideoSettings& s) override {
-    if (s.profile_id > kHigh) {
+    if (s.profile_id > kHighId) {
       Error(
           "Preset restriction E%d(incorrect value %d): High profile_id is maximum profile for CableLabs "
           "presets%s",
           1, s.profile_id, ending(". Adjusted to High profile_id."));
-      if (keep_going) s.profile_id = kHigh;
+      if (keep_going) s.profile_id = kHighId;
     }
-    if (s.profile_id <= kHigh && combination().structure != kProgressive)  // Baseline has no fields
-      CheckRange(*this, s, "Preset", {field("profile_id"), 1, 1, 3, kHigh});
+    if (s.profile_id <= kHighId && combination().structure != kProgressive)  // Baseline has no fields
+      CheckRange(*this, s, "Preset", {field("profile_id"), 1, 1, 3, kHighId});
     if (!AllowLevels(s, 10, 40) && s.level_id > 40) {
       Error(
           "Preset restriction E%d(incorrect value %.1f): level_id should be less or equal to 4.0 for "

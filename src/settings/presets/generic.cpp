@@ -66,9 +66,11 @@ constexpr PresetValue kIntraHigh10[] = {
     {field("encoding_buffering"), 0},
 };
 constexpr PresetValue kOneSeg[] = {
-    {field("log2_max_frame_num"), 7}, {field("pic_order_cnt_type"), 2},
-    {field("vui_presentation"), 193},  // VUI with timing and NAL HRD parameters
-    {field("hrd_preview"), 0},        {field("buffering"), 0},
+    {field("log2_max_frame_num"), 7},
+    {field("pic_order_cnt_type"), 2},
+    {field("vui_presentation"), kVuiChosen | kVuiTiming | kVuiNalHrd},
+    {field("hrd_preview"), 0},
+    {field("buffering"), 0},
     {field("encoding_buffering"), 0},
 };
 constexpr PresetValue kThreeGp[] = {

@@ -9,7 +9,6 @@
 namespace h264 {
 namespace {
 
-constexpr i32 kHigh10 = 4, kHigh422 = 5;  // profile_id
 enum Structure : i32 { kProgressive, kFields, kMbaff };
 
 constexpr ValidCombination sized(i32 width, i32 height, i32 structure, i32 rate, i32 level, i32 bytes) {
@@ -173,7 +172,8 @@ constexpr PresetValue kIntraValues[] = {
     {field("log2_max_frame_num"), 4},
     {field("log2_max_poc"), 4},
     {field("overscan_appropriate"), 1},
-    {field("vui_presentation"), 95},  // VUI with all but HRD parameters
+    {field("vui_presentation"),
+     kVuiChosen | kVuiAspectRatio | kVuiOverscan | kVuiSignalType | kVuiColours | kVuiTiming},
     {field("colour_primaries"), 1},
     {field("transfer_characteristics"), 1},
     {field("matrix_coefficients"), 1},
@@ -195,7 +195,7 @@ class Intra_Preset : public Presets {
   }
 
  protected:
-  i32 profile() const { return class_.class_50 ? kHigh10 : kHigh422; }
+  i32 profile() const { return class_.class_50 ? kHigh10Id : kHigh422Id; }
 
   int CheckPresetPrimary(FormatRequest& request) override {
     // Interlaced pictures are coded as frames with field macroblocks.
@@ -341,9 +341,8 @@ class XAVC_Intra_Preset : public Intra_Preset {
 
   void ApplyProfileDefaults(OutVideoSettings& s, const CodingDefaults& d,
                             const FormatRequest& request) override {
-    constexpr u32 kOverscan = 1 << 2;
     ApplyIntraDefaults(s, d, request);
-    s.vui_presentation &= ~kOverscan;
+    s.vui_presentation &= ~kVuiOverscan;
     s.overscan_appropriate = 0;
     s.adaptive_quant_strength[2] = 70;
   }

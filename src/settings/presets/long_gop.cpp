@@ -7,7 +7,6 @@
 namespace h264 {
 namespace {
 
-constexpr i32 kHigh = 3, kHigh422 = 5;  // profile_id
 enum Structure : i32 { kProgressive, kFields };
 
 // A second of pictures, but an even number of them and a multiple of 12 where that is close.
@@ -98,10 +97,10 @@ struct XavcClass {
 };
 constexpr i32 kXavcHdMp4 = 84, kXavc4k422 = 131;
 constexpr XavcClass kXavcClasses[] = {
-    {83, kHigh, k4kFormats, k4kRates},
-    {kXavcHdMp4, kHigh, kHdMp4Formats, kHdMp4Rates},
-    {85, kHigh422, kHdMxfFormats, kHdMxfRates},
-    {kXavc4k422, kHigh422, k4k422Formats, k4k422Rates},
+    {83, kHighId, k4kFormats, k4kRates},
+    {kXavcHdMp4, kHighId, kHdMp4Formats, kHdMp4Rates},
+    {85, kHigh422Id, kHdMxfFormats, kHdMxfRates},
+    {kXavc4k422, kHigh422Id, k4k422Formats, k4k422Rates},
 };
 
 constexpr PresetValue kXavcValues[] = {
@@ -121,8 +120,8 @@ constexpr PresetValue kXavcValues[] = {
     {field("write_seq_par_set"), 1},
     {field("write_pic_par_set"), 1},
     {field("write_seq_end_code"), 0},
-    {field("vui_presentation"), 451},  // VUI with aspect ratio, timing, NAL
-                                       // and VCL HRD parameters
+    {field("vui_presentation"), kVuiChosen | kVuiAspectRatio | kVuiTiming | kVuiNalHrd | kVuiVclHrd},
+    // and VCL HRD parameters
     {field("hrd_preview"), 0},
     {field("buffering"), 0},
     {field("encoding_buffering"), 0},
@@ -143,8 +142,8 @@ class LongXAVC_Preset : public Presets {
                              [&](const XavcClass& c) { return c.id == id; })) {}
 
  private:
-  i32 bit_depth() const { return class_.profile == kHigh422 ? 10 : 8; }
-  i32 chroma_format() const { return class_.profile == kHigh422 ? 3 : 2; }
+  i32 bit_depth() const { return class_.profile == kHigh422Id ? 10 : 8; }
+  i32 chroma_format() const { return class_.profile == kHigh422Id ? 3 : 2; }
 
   int CheckPresetPrimary(FormatRequest& request) override {
     return CheckValidCombination(request, class_.formats);
@@ -199,8 +198,7 @@ class LongXAVC_Preset : public Presets {
 
   // Players cannot express 200 and more pictures a second.
   static void DropTimingAtHighSpeed(OutVideoSettings& s) {
-    constexpr u32 kTiming = 1 << 6;
-    if (s.frame_rate * 100 >= 20000) s.vui_presentation &= ~kTiming;
+    if (s.frame_rate * 100 >= 20000) s.vui_presentation &= ~kVuiTiming;
   }
 
   // Slices of a picture: so many, or half as many again.
@@ -237,7 +235,7 @@ class LongXAVC_Preset : public Presets {
   }
 
   void CheckBitRate(OutVideoSettings& s) {
-    const bool vcl = s.vui_presentation & 0x100;
+    const bool vcl = s.vui_presentation & kVuiVclHrd;
     const i32 level_rate = level_max_br(vcl, class_.profile, combination().level);
     const i32 level_buffer = level_max_cpb(vcl, class_.profile, combination().level);
     i32 highest = 0;
@@ -281,10 +279,10 @@ struct P2Class {
   std::span<const ValidCombination> formats;
 };
 constexpr P2Class kP2Classes[] = {
-    {78, kHigh422, 50000000, 37500000, 75000000, kP2Class50Formats},
-    {79, kHigh422, 25000000, 30000000, 37500000, kP2Formats},
-    {80, kHigh, 12000000, 14400000, 28800000, kP2Formats},
-    {81, kHigh, 6000000, 7200000, 14400000, kP2Formats},
+    {78, kHigh422Id, 50000000, 37500000, 75000000, kP2Class50Formats},
+    {79, kHigh422Id, 25000000, 30000000, 37500000, kP2Formats},
+    {80, kHighId, 12000000, 14400000, 28800000, kP2Formats},
+    {81, kHighId, 6000000, 7200000, 14400000, kP2Formats},
 };
 
 constexpr PresetValue kP2Values[] = {
@@ -309,7 +307,7 @@ constexpr PresetValue kP2Values[] = {
     {field("write_seq_end_code"), 0},
     {field("write_settings_info"), 0},
     {field("vui_presentation"),
-     219},  // VUI with aspect ratio, signal type, colours, timing, NAL HRD parameters
+     kVuiChosen | kVuiAspectRatio | kVuiSignalType | kVuiColours | kVuiTiming | kVuiNalHrd},
     {field("video_full_range"), 0},
     {field("colour_primaries"), 1},
     {field("transfer_characteristics"), 1},
@@ -339,7 +337,7 @@ class LongP2_Preset : public Presets {
   }
 
  private:
-  bool is_422() const { return class_.profile == kHigh422; }
+  bool is_422() const { return class_.profile == kHigh422Id; }
   bool is_fast() const { return combination().rate >= 5000; }
   bool has_high_rate() const { return is_fast() && combination().height > 720; }
   i32 level() const { return has_high_rate() ? 42 : 40; }

@@ -209,7 +209,7 @@ int Presets::CheckCommon(OutVideoSettings& s, u32 options) {
 
 void Presets::ApplyProfileDefaults(OutVideoSettings& s, const CodingDefaults& d,
                                    const FormatRequest& request) {
-  const bool baseline = d.profile == 0, high = d.profile >= 3;
+  const bool baseline = d.profile == kBaselineId, high = d.profile >= kHighId;
   Write(s, kGeneralDefaults);
   s.profile_id = d.profile;
   s.level_id = d.level;
@@ -235,7 +235,7 @@ void Presets::SetupBitrateBuffers(OutVideoSettings& s, const CodingDefaults& d) 
   const i64 wanted = id == 16 ? i64{d.max_bit_rate} * 130000 / 90000 : i64{d.max_bit_rate} * 4;
   i64 limit = s.vbv_buffer_units > 0 ? 1000000 : 8000000;
   if (s.level_id != kAutomaticLevel)
-    limit = level_max_cpb(s.vui_presentation & 0x100, s.profile_id, s.level_id);
+    limit = level_max_cpb(s.vui_presentation & kVuiVclHrd, s.profile_id, s.level_id);
   const i32 cpb = static_cast<i32>(std::min(wanted, limit));
   if (d.rate_mode != PublicRateMode::Intra) return WriteRates(s, d, cpb);
   s.bit_rate_mode = static_cast<i32>(d.rate_mode);

@@ -14,7 +14,6 @@ struct Colours {
 };
 constexpr Colours kXavcColours[] = {{1, 1, 1}, {1, 2, 1}, {1, 11, 1}, {1, 16, 1}, {1, 18, 1},
                                     {2, 2, 2}, {9, 2, 9}, {9, 14, 9}, {9, 16, 9}, {9, 18, 9}};
-constexpr u32 kSignalType = 1 << 3, kColourDescription = 1 << 4;  // vui_presentation
 
 }  // namespace
 
@@ -71,10 +70,10 @@ void Presets::PinAspectRatio(OutVideoSettings& s, i32 width, i32 height) {
 
 void Presets::CheckProfile(OutVideoSettings& s, bool baseline, const char* text) {
   const i32 profile = s.profile_id;
-  if (profile == 1 || profile == 3 || (baseline && profile == 0)) return;
+  if (profile == kMainId || profile == kHighId || (baseline && profile == kBaselineId)) return;
   Error("Preset restriction E%d(incorrect value %d): for %s profile_id %s%s", 1, profile, name(), text,
         ending(". Adjusted to High."));
-  if (keep_going) s.profile_id = 3;
+  if (keep_going) s.profile_id = kHighId;
 }
 
 void Presets::CheckXavcColours(OutVideoSettings& s, i32 bit_depth) {
@@ -85,7 +84,7 @@ void Presets::CheckXavcColours(OutVideoSettings& s, i32 bit_depth) {
   });
   if (known && (!hdr || bit_depth > 8)) {
     if (s.colour_primaries != 1 || s.transfer_characteristics != 1)
-      s.vui_presentation |= kSignalType | kColourDescription;
+      s.vui_presentation |= kVuiSignalType | kVuiColours;
     return;
   }
   Restriction(

@@ -8,8 +8,6 @@
 namespace h264 {
 namespace {
 
-constexpr i32 kHigh = 3;  // profile_id
-
 // One step of a ladder of bit rates, with the format that it is meant for.
 struct Rung {
   i32 width, height;
@@ -26,11 +24,15 @@ i32 pictures_in(double seconds, const OutVideoSettings& s) {
 // ---- DASH
 
 constexpr PresetValue kDashValues[] = {
-    {field("vcsd_mode"), 0},          {field("hrd_preview"), 0},
-    {field("buffering"), 0},          {field("encoding_buffering"), 0},
-    {field("reordering_delay"), 3},   {field("isolated_gops"), 1},
-    {field("write_seq_par_set"), 1},  {field("write_pic_par_set"), 1},
-    {field("vui_presentation"), 193},  // VUI with timing and NAL HRD parameters
+    {field("vcsd_mode"), 0},
+    {field("hrd_preview"), 0},
+    {field("buffering"), 0},
+    {field("encoding_buffering"), 0},
+    {field("reordering_delay"), 3},
+    {field("isolated_gops"), 1},
+    {field("write_seq_par_set"), 1},
+    {field("write_pic_par_set"), 1},
+    {field("vui_presentation"), kVuiChosen | kVuiTiming | kVuiNalHrd},
 };
 constexpr PresetRule kDashRules[] = {
     {field("isolated_gops"), 1, 114},    {field("vcsd_mode"), 0, 79},
@@ -48,7 +50,7 @@ class DASH_Preset : public Presets {
   }
 
   CodingDefaults Defaults(const OutVideoSettings&, const FormatRequest&) override {
-    return {.profile = kHigh,
+    return {.profile = kHighId,
             .search_range = 255,
             .references = 4,
             .rate_mode = PublicRateMode::Cbr,
@@ -65,7 +67,7 @@ class DASH_Preset : public Presets {
 
   void CheckPresetRestrictions(OutVideoSettings& s) override {
     CheckProfile(s, true, "can be equal to Baseline, Main or High");
-    const u32 vui = has_buffer_model(s) ? 0x81 : 0x01;
+    const u32 vui = has_buffer_model(s) ? kVuiChosen | kVuiNalHrd : kVuiChosen;
     if ((s.vui_presentation & vui) != vui) {
       Error(
           "Preset restriction E%d(incorrect value %d): for %s vui_presentation requires "
@@ -117,7 +119,7 @@ class ZKIT_DASH_Preset : public Presets {
   }
 
   CodingDefaults Defaults(const OutVideoSettings&, const FormatRequest&) override {
-    return {.profile = kHigh,
+    return {.profile = kHighId,
             .level = rung_.level,
             .search_range = rung_.search_range,
             .references = 3,
@@ -169,7 +171,7 @@ class SS_Preset : public Presets {
   }
 
   CodingDefaults Defaults(const OutVideoSettings&, const FormatRequest&) override {
-    return {.profile = kHigh,
+    return {.profile = kHighId,
             .search_range = 127,
             .references = 4,
             .rate_mode = constant_rate() ? PublicRateMode::Cbr : PublicRateMode::Vbr,
@@ -232,7 +234,7 @@ class HLS_Preset : public Presets {
   }
 
   CodingDefaults Defaults(const OutVideoSettings&, const FormatRequest&) override {
-    return {.profile = kHigh,
+    return {.profile = kHighId,
             .search_range = rung_.search_range,
             .references = 3,
             .rate_mode = PublicRateMode::Cbr,
@@ -253,11 +255,11 @@ class HLS_Preset : public Presets {
 
   void CheckPresetRestrictions(OutVideoSettings& s) override {
     CheckColours(s);
-    if (s.profile_id > kHigh) {
+    if (s.profile_id > kHighId) {
       Error(
           "Preset restriction E%d(incorrect value %d): High profile_id is maximum profile for HLS presets%s",
           1, s.profile_id, ending(". Adjusted to High profile_id."));
-      if (keep_going) s.profile_id = kHigh;
+      if (keep_going) s.profile_id = kHighId;
     }
     if (!AllowLevels(s, 10, 42) && s.level_id > 42) {
       Error("Preset restriction E%d(incorrect value %.1f): level_id less or equal to 4.2 for HLS presets%s",

@@ -21,6 +21,8 @@ enum SeiPayloadType : i32 {
   kSeiContentLightLevel = 144,
 };
 
+inline constexpr i32 kUuidSize = 16;  // in front of unregistered user data
+
 struct PicTimingValues {
   i32 cpb_removal_delay = 0, dpb_output_delay = 0;  // ticks
   i32 pic_struct = 0;

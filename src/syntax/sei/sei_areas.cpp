@@ -11,12 +11,9 @@
 namespace h264 {
 namespace {
 
-constexpr i32 kUuidSize = 16;
 constexpr u8 kAreaUuid[kUuidSize] = {0xf7, 0x49, 0x3e, 0xb3, 0xd4, 0x00, 0x47, 0x96,
                                      0x86, 0x86, 0xc9, 0x70, 0x7b, 0x64, 0x37, 0x2a};
 constexpr i32 kSector = 512;  // units of some formats end on a multiple of this
-
-u8 bcd(u32 value) { return static_cast<u8>(value / 10 << 4 | value % 10); }
 
 // Appends `count` bytes 0xFF for the caller to fill; null without memory.
 u8* append_blank(BitWriter& w, i32 count) {
@@ -65,7 +62,7 @@ i32 round_up(i32 value, i32 unit) { return (value + unit - 1) / unit * unit; }
 
 // A record is of use when its identifier is whole.
 const UserDataRecord* next_usable(const UserDataRecord* r) {
-  while (r && (!r->data || r->size < u32{kUuidSize})) r = r->next;
+  while (r && (!r->data || r->size < kUuidSize)) r = r->next;
   return r;
 }
 

@@ -31,7 +31,6 @@ constexpr u32 kRecordsInAreas = kRp2027Intra | kXavcIntraCbg;
 constexpr u32 kTimecodeAndVanc = kP2Intra | kAvcIntra422 | kLongP2;
 
 constexpr u32 kRegistered = 1, kUnregistered = 2;  // UserDataRecord::type
-constexpr u32 kUuidSize = 16;
 
 constexpr i32 kWriteOnce = 1;  // EncSettings::WriteSettingsInfo
 

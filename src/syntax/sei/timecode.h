@@ -12,6 +12,9 @@ struct TimeCode {
   u32 hours = 0, minutes = 0, seconds = 0, frames = 0;
 };
 
+// The last two decimal digits, one in each half of a byte.
+constexpr u8 bcd(u32 value) { return static_cast<u8>(value / 10 % 10 << 4 | value % 10); }
+
 // `rate` is the frame rate. From 50 frames a second on, two frames share a number.
 TimeCode frames_to_timecode(u32 count, double rate);
 // SMPTE counting for 29.97 and 59.94 frames a second: two numbers are left out in each minute but the tenth.
