@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "convert/converter.h"
+#include "convert/preview.h"
 #include "records/picture.h"
 #include "settings/host_mapping.h"
 

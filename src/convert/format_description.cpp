@@ -6,6 +6,8 @@
 namespace h264 {
 namespace {
 
+using namespace format;
+
 constexpr ColourModel Yuv = ColourModel::Yuv, Rgb = ColourModel::Rgb, Xyz = ColourModel::Xyz;
 
 struct PackedFormat {
@@ -17,23 +19,21 @@ struct PackedFormat {
   u8 pixel_group;
 };
 
-constexpr u8 kV210 = 10, kY211 = 13, k211P = 41, kY32F = 53;
-
 constexpr PackedFormat kPacked[] = {
-    {0, Yuv, 8, 8, 1, 4, 1, 1},        {1, Yuv, 8, 8, 1, 4, 1, 1},    {2, Yuv, 10, 2, 1, 4, 1, 1},
-    {3, Yuv, 16, 16, 1, 8, 1, 1},      {4, Yuv, 8, 0, 2, 2, 1, 2},    {5, Yuv, 8, 0, 2, 2, 1, 2},
-    {6, Yuv, 8, 0, 2, 2, 1, 2},        {7, Yuv, 8, 0, 2, 2, 1, 2},    {8, Yuv, 10, 0, 2, 4, 1, 2},
-    {9, Yuv, 16, 0, 2, 4, 1, 2},       {78, Yuv, 16, 0, 2, 4, 1, 2},  {kV210, Yuv, 10, 0, 2, 16, 6, 6},
-    {11, Yuv, 8, 0, 4, 3, 2, 8},       {12, Yuv, 8, 0, 4, 1, 1, 4},   {kY211, Yuv, 8, 0, 4, 2, 1, 4},
-    {kY32F, Yuv, 16, 16, 1, 16, 1, 1}, {79, Yuv, 8, 0, 2, 1, 1, 1},   {92, Yuv, 9, 0, 2, 2, 1, 1},
-    {81, Yuv, 10, 0, 2, 2, 1, 1},      {93, Yuv, 11, 0, 2, 2, 1, 1},  {94, Yuv, 12, 0, 2, 2, 1, 1},
-    {95, Yuv, 13, 0, 2, 2, 1, 1},      {96, Yuv, 14, 0, 2, 2, 1, 1},  {97, Yuv, 15, 0, 2, 2, 1, 1},
-    {80, Yuv, 16, 0, 2, 2, 1, 1},      {43, Rgb, 8, 8, 1, 4, 1, 1},   {44, Rgb, 8, 8, 1, 4, 1, 1},
-    {67, Rgb, 8, 8, 1, 4, 1, 1},       {45, Rgb, 8, 0, 1, 2, 1, 1},   {46, Rgb, 8, 0, 1, 2, 1, 1},
-    {47, Rgb, 8, 0, 1, 3, 1, 1},       {48, Rgb, 8, 0, 1, 3, 1, 1},   {49, Rgb, 8, 0, 1, 4, 1, 1},
-    {54, Rgb, 8, 8, 1, 16, 1, 1},      {65, Rgb, 10, 10, 1, 4, 1, 1}, {66, Rgb, 10, 10, 1, 4, 1, 1},
-    {70, Rgb, 10, 10, 1, 4, 1, 1},     {71, Rgb, 16, 16, 1, 8, 1, 1}, {72, Rgb, 16, 16, 1, 8, 1, 1},
-    {55, Xyz, 8, 0, 1, 3, 1, 1},       {56, Xyz, 12, 0, 1, 6, 1, 1},
+    {kVUYA, Yuv, 8, 8, 1, 4, 1, 1},        {kAYUV, Yuv, 8, 8, 1, 4, 1, 1},    {kY410, Yuv, 10, 2, 1, 4, 1, 1},
+    {kY416, Yuv, 16, 16, 1, 8, 1, 1},      {kUYVY, Yuv, 8, 0, 2, 2, 1, 2},    {kYUY2, Yuv, 8, 0, 2, 2, 1, 2},
+    {kYVYU, Yuv, 8, 0, 2, 2, 1, 2},        {kVYUY, Yuv, 8, 0, 2, 2, 1, 2},    {kY210, Yuv, 10, 0, 2, 4, 1, 2},
+    {kY216, Yuv, 16, 0, 2, 4, 1, 2},       {kV216, Yuv, 16, 0, 2, 4, 1, 2},  {kV210, Yuv, 10, 0, 2, 16, 6, 6},
+    {kY411, Yuv, 8, 0, 4, 3, 2, 8},       {kCLJR, Yuv, 8, 0, 4, 1, 1, 4},   {kY211, Yuv, 8, 0, 4, 2, 1, 4},
+    {kY32F, Yuv, 16, 16, 1, 16, 1, 1}, {kGRAY, Yuv, 8, 0, 2, 1, 1, 1},   {luma_only(9), Yuv, 9, 0, 2, 2, 1, 1},
+    {luma_only(10), Yuv, 10, 0, 2, 2, 1, 1},      {luma_only(11), Yuv, 11, 0, 2, 2, 1, 1},  {luma_only(12), Yuv, 12, 0, 2, 2, 1, 1},
+    {luma_only(13), Yuv, 13, 0, 2, 2, 1, 1},      {luma_only(14), Yuv, 14, 0, 2, 2, 1, 1},  {luma_only(15), Yuv, 15, 0, 2, 2, 1, 1},
+    {luma_only(16), Yuv, 16, 0, 2, 2, 1, 1},      {kBGRA, Rgb, 8, 8, 1, 4, 1, 1},   {kARGB, Rgb, 8, 8, 1, 4, 1, 1},
+    {kRGBA, Rgb, 8, 8, 1, 4, 1, 1},       {kR555, Rgb, 8, 0, 1, 2, 1, 1},   {kR565, Rgb, 8, 0, 1, 2, 1, 1},
+    {kRGB3, Rgb, 8, 0, 1, 3, 1, 1},       {kBGR3, Rgb, 8, 0, 1, 3, 1, 1},   {kBGR4, Rgb, 8, 0, 1, 4, 1, 1},
+    {kB32F, Rgb, 8, 8, 1, 16, 1, 1},      {kAR10, Rgb, 10, 10, 1, 4, 1, 1}, {kAB10, Rgb, 10, 10, 1, 4, 1, 1},
+    {kDPX10, Rgb, 10, 10, 1, 4, 1, 1},     {kRgb64, Rgb, 16, 16, 1, 8, 1, 1}, {kB64a, Rgb, 16, 16, 1, 8, 1, 1},
+    {kXYZ8, Xyz, 8, 0, 1, 3, 1, 1},       {kXYZ12, Xyz, 12, 0, 1, 6, 1, 1},
 };
 
 struct PairsFormat {
@@ -41,25 +41,20 @@ struct PairsFormat {
   bool cr_first;
 };
 
-constexpr PairsFormat kPairs[] = {{29, 8, 2, 2, false},  {30, 8, 2, 2, true},   {31, 8, 1, 1, false},
-                                  {98, 10, 2, 2, false}, {99, 10, 1, 2, false}, {37, 16, 2, 2, false},
-                                  {38, 16, 2, 2, false}, {26, 16, 1, 2, false}, {27, 16, 1, 2, false}};
+constexpr PairsFormat kPairs[] = {{kNV12, 8, 2, 2, false},  {kNV21, 8, 2, 2, true},   {kNV24, 8, 1, 1, false},
+                                  {k010P, 10, 2, 2, false}, {k210P, 10, 1, 2, false}, {kP010, 16, 2, 2, false},
+                                  {kP016, 16, 2, 2, false}, {kP210, 16, 1, 2, false}, {kP216, 16, 1, 2, false}};
 
 struct PlanarFamily {
   ColourModel model;
   u8 vertical, horizontal;
-  u8 format[9];  // by depth, from 8 to 16 bits; 0 ends the list
+  ByDepth by_depth;  // 0 where the family lacks the depth
 };
 
-constexpr PlanarFamily kPlanar[] = {{Yuv, 1, 1, {14, 15, 16, 17, 18, 82, 74, 87, 19}},
-                                    {Yuv, 1, 2, {20, 21, 22, 23, 24, 83, 77, 88, 25}},
-                                    {Yuv, 2, 2, {28, 32, 33, 34, 35, 84, 76, 89, 36}},
-                                    {Yuv, 2, 4, {39}},
-                                    {Yuv, 1, 4, {40}},
-                                    {Yuv, 1, 4, {k211P}},
-                                    {Yuv, 4, 4, {42}},
-                                    {Rgb, 1, 1, {50, 61, 62, 63, 64, 86, 73, 91, 51}},
-                                    {Xyz, 1, 1, {57, 68, 58, 69, 59, 85, 75, 90, 60}}};
+constexpr PlanarFamily kPlanar[] = {
+    {Yuv, 1, 1, yuv444},    {Yuv, 1, 2, yuv422},     {Yuv, 2, 2, yuv420},
+    {Yuv, 2, 4, {{k410P}}}, {Yuv, 1, 4, {{k411P}}},  {Yuv, 1, 4, {{k211P}}},
+    {Yuv, 4, 4, {{kYUV9}}}, {Rgb, 1, 1, planar_rgb}, {Xyz, 1, 1, planar_xyz}};
 
 void set_components(FormatDescription& d, u8 bits, u8 alpha_bits, u8 vertical, u8 horizontal) {
   d.subsampling[0] = {1, 1};
@@ -113,15 +108,15 @@ bool describe_planar(FormatDescription& d) {
   using enum PlaneContent;
   constexpr PlaneContent kPlanes[3][3] = {{Y, Cr, Cb}, {R, G, B}, {X, Y, Z}};
   for (const PlanarFamily& family : kPlanar)
-    for (int i = 0; i < 9 && family.format[i]; ++i) {
-      if (family.format[i] != d.format) continue;
+    for (u8 bits = 8; bits <= 16 && family.by_depth(bits); ++bits) {
+      if (family.by_depth(bits) != d.format) continue;
       d.model = family.model;
       d.plane_count = 3;
       for (int p = 0; p < 3; ++p) {
         d.content[p] = kPlanes[static_cast<int>(family.model)][p];
-        d.group[p] = {static_cast<u8>(i > 0 ? 2 : 1), 1};
+        d.group[p] = {static_cast<u8>(bits > 8 ? 2 : 1), 1};
       }
-      set_components(d, static_cast<u8>(8 + i), 0, family.vertical, family.horizontal);
+      set_components(d, bits, 0, family.vertical, family.horizontal);
       return true;
     }
   return false;
@@ -150,14 +145,15 @@ int cc_describe_format(FormatDescription& d, PixelFormat format, int range_reque
   d = {};
   d.format = format;
   if (!describe_packed(d) && !describe_pairs(d) && !describe_planar(d)) return kConvertBadArgument;
-  for (int i = 0; i < 4; ++i) d.maximum[i] = (1u << d.bits[i]) - 1;
-  if (range_request < 1 || full_range) return kConverted;
-  for (int i = 0; i < 3; ++i) {
-    const u32 margin = i > 0 && d.model == ColourModel::Yuv ? 15 : 20;  // 240 and 235
-    d.minimum[i] = cc_scale_level(16, d.bits[i]);
-    d.maximum[i] = cc_range_top(margin, d.bits[i]);
-  }
+  for (int i = 0; i < 4; ++i) cc_set_component_range(d, range_request < 1 || full_range || i == 3, i);
   return kConverted;
+}
+
+void cc_set_component_range(FormatDescription& d, bool full_range, int slot) {
+  const int bits = d.bits[slot];
+  const u32 margin = slot > 0 && d.model == ColourModel::Yuv ? 15 : 20;  // 240 and 235
+  d.minimum[slot] = full_range ? 0 : cc_scale_level(16, bits);
+  d.maximum[slot] = full_range ? (1u << bits) - 1 : cc_range_top(margin, bits);
 }
 
 bool cc_is_444(const FormatDescription& d) { return has_factors(d, {1, 1, 1, 1}); }

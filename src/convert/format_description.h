@@ -32,6 +32,7 @@ struct FormatDescription {
   u8 row_mask[4] = {};  // rows begin at multiples of mask + 1 bytes
   u32 minimum[4] = {}, maximum[4] = {};
 
+  bool is_full_range() const { return minimum[0] == 0; }
   // Samples in a row of plane k, and its rows.
   int columns(int k) const { return static_cast<int>(width[k] / subsampling[k].horizontal); }
   int rows(int k) const { return static_cast<int>(height[k] / subsampling[k].vertical); }
@@ -53,6 +54,8 @@ struct FormatDescription {
 // range_request 0 always gives the full range, 1 and above what full_range says. Returns kConverted or
 // kConvertBadArgument.
 int cc_describe_format(FormatDescription& d, PixelFormat format, int range_request, bool full_range);
+
+void cc_set_component_range(FormatDescription& d, bool full_range, int slot);
 
 u32 cc_scale_level(u32 value8, int bits);  // an 8-bit level at another depth
 u32 cc_range_top(u32 margin, int bits);    // the code that lies `margin` 8-bit levels below the top

@@ -4,8 +4,6 @@
 #include <iterator>
 #include <utility>
 
-#include "convert/fourcc.h"
-
 namespace h264 {
 namespace {
 
@@ -69,7 +67,7 @@ int cc_init_picture(PictureDescriptor& picture, const PictureInput& input) {
   return kConverted;
 }
 
-int cc_init_picture_at(PictureDescriptor& picture, u8* base, const PictureInputOffsets& input) {
+int cc_init_picture_at(PictureDescriptor& picture, u8* base, const PlaneLayout& input) {
   if (!base) return kConvertBadArgument;
   clear_picture(picture, input.width, input.height, input.fourcc);
   picture.format = cc_fourcc_to_format(input.fourcc);

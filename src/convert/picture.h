@@ -1,6 +1,7 @@
 // One picture of a conversion, and what the converter knows about its format.
 #pragma once
 
+#include "convert/fourcc.h"
 #include "convert/pixel_format.h"
 
 namespace h264 {
@@ -32,6 +33,8 @@ struct PictureDescriptor {
   // Luma vertical, horizontal, two more; the same for chroma. -0.5 to 0.5.
   float sample_position[8] = {};
   u32 flags = 0;
+
+  void set_flag(PictureDescriptorFlag flag, bool on) { flags = on ? flags | flag : flags & ~flag; }
 };
 
 // A picture as the host hands it over, planes in the order of its FOURCC.
@@ -42,18 +45,10 @@ struct PictureInput {
   i32 stride[3] = {};
 };
 
-// The same for a picture in one buffer.
-struct PictureInputOffsets {
-  u32 width = 0, height = 0;
-  u32 fourcc = 0;
-  i32 plane_count = 0;
-  i32 stride[4] = {};
-  i64 offset[4] = {};
-};
-
 PixelFormat cc_fourcc_to_format(u32 code);
 int cc_init_picture(PictureDescriptor& picture, const PictureInput& input);
-int cc_init_picture_at(PictureDescriptor& picture, u8* base, const PictureInputOffsets& input);
+// The same for a picture in one buffer.
+int cc_init_picture_at(PictureDescriptor& picture, u8* base, const PlaneLayout& input);
 // Sets chromaticities and coefficients from their codes.
 void cc_resolve_colour_description(PictureDescriptor& picture);
 

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "convert/format_description.h"
+#include "convert/options.h"
+#include "runtime/host.h"
 
 namespace h264 {
 
@@ -29,6 +31,7 @@ struct PlaneList {
   int count = 0;
   int plane[3] = {};
 
+  void push_back(int index) { plane[count++] = index; }
   const int* begin() const { return plane; }
   const int* end() const { return plane + count; }
 };
@@ -40,5 +43,19 @@ struct RouteStep {
 
   int plane() const { return inputs.plane[0]; }
 };
+
+// What a route depends on.
+struct RouteRequest {
+  FormatDescription source, destination;  // with their sizes and ranges
+  bool colours_differ = false;
+  ConvertOptions options;
+};
+
+using RoutePlan = HostVector<RouteStep>;
+inline constexpr size_t kMaxRouteSteps = 84;
+
+// Fills an empty plan, so that some step writes each plane of the destination. Returns a ConvertResult, or throws
+// std::bad_alloc.
+int cc_plan_route(const RouteRequest& request, RoutePlan& plan);
 
 }  // namespace h264

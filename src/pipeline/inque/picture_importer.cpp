@@ -2,15 +2,17 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
+
+#include "convert/format_description.h"
 
 namespace h264 {
 namespace {
 
 constexpr int kNotDescribed = -5;
+constexpr int kNotConverted = -1;
 
-// The converter's formats by chroma format and depth, from 8 bits on. Luma only: "GRAY" and its deep
-// relatives.
-constexpr PixelFormat kQueueFormats[4][3] = {{79, 92, 81}, {28, 32, 33}, {20, 21, 22}, {14, 15, 16}};
+constexpr format::ByDepth kQueueFormats[4] = {format::luma_only, format::yuv420, format::yuv422, format::yuv444};
 
 // Codes of H.264 and the converter's; the others are 0.
 struct CodePair {
@@ -34,13 +36,26 @@ bool is_full_range(u32 code) {
   return std::find(std::begin(kCodes), std::end(kCodes), code) != std::end(kCodes);
 }
 
-void set_flag(PictureDescriptor& picture, u32 flag, bool on) {
-  picture.flags = on ? picture.flags | flag : picture.flags & ~flag;
+// The converter copies deep samples as they come. One above the depth's maximum would reach tables and
+// predictions that have no room for it.
+void limit_samples(const PictureDescriptor& picture) {
+  FormatDescription d;
+  cc_describe_format(d, picture.format, 0, true);
+  d.set_size(picture.width, picture.height);
+  const u16 maximum = static_cast<u16>(d.maximum[0]);
+  for (int k = 0; k < d.plane_count; ++k)
+    for (int y = 0; y < d.rows(k); ++y) {
+      const std::span row(reinterpret_cast<u16*>(picture.plane[k] + i64{y} * picture.stride[k]), d.columns(k));
+      u16 all_bits = 0;
+      for (const u16 sample : row) all_bits |= sample;
+      if (all_bits <= maximum) continue;
+      for (u16& sample : row) sample = std::min(sample, maximum);
+    }
 }
 
 }  // namespace
 
-int PictureImporter::Init(const SourceQueueConfig& config, const PrinterTable& printers) {
+int PictureImporter::Init(const SourceQueueConfig& config, SharedThreadPool* pool, const PrinterTable& printers) {
   config_ = &config;
   if (!context_) context_ = cc_create(printers.get_rc);
   using enum DeinterlaceMethod;
@@ -48,6 +63,8 @@ int PictureImporter::Init(const SourceQueueConfig& config, const PrinterTable& p
   options_ = {};
   options_.deinterlace =
       config.deinterlace_mode >= 1 && config.deinterlace_mode <= 3 ? kMethods[config.deinterlace_mode] : Off;
+  options_.slice_count = config.num_threads;
+  options_.pool = pool;
   return context_ ? 0 : 2;
 }
 
@@ -55,27 +72,16 @@ int PictureImporter::DescribeHostPicture(PictureDescriptor& host, const FrameDes
   PlaneLayout layout;
   if (describe_frame_planes(frame.fourcc, frame.width, frame.height, frame.stride[0], layout) != 0)
     return kNotDescribed;
-  const u32 width = frame.width, height = frame.height;
-  int result;
-  if (frame.single_buffer) {
-    PictureInputOffsets input{width, height, frame.fourcc, layout.plane_count, {}, {}};
-    std::copy(std::begin(layout.stride), std::end(layout.stride), input.stride);
-    std::copy(std::begin(layout.offset), std::end(layout.offset), input.offset);
-    result = cc_init_picture_at(host, frame.plane[0], input);
-  } else {
-    const PictureInput input{width,
-                             height,
-                             frame.fourcc,
-                             {frame.plane[0], frame.plane[1], frame.plane[2]},
-                             {frame.stride[0], frame.stride[1], frame.stride[2]}};
-    result = cc_init_picture(host, input);
-  }
+  const PictureInput input{static_cast<u32>(frame.width), static_cast<u32>(frame.height), frame.fourcc,
+                           {frame.plane[0], frame.plane[1], frame.plane[2]},
+                           {frame.stride[0], frame.stride[1], frame.stride[2]}};
+  const int result = frame.single_buffer ? cc_init_picture_at(host, frame.plane[0], layout) : cc_init_picture(host, input);
   return result == kConverted ? 0 : kNotDescribed;
 }
 
 void PictureImporter::DescribeQueuePicture(PictureDescriptor& queue, const SourcePicture& picture) const {
   const SourceQueueConfig& c = *config_;
-  queue.format = kQueueFormats[std::clamp(c.chroma_format, 0, 3)][std::clamp(c.bit_depth - 8, 0, 2)];
+  queue.format = kQueueFormats[std::clamp(c.chroma_format, 0, 3)](c.bit_depth);
   queue.width = c.luma.width & ~1;
   queue.height = c.luma.height & ~1;
   // The converter's planes are Y, Cr, Cb.
@@ -101,20 +107,15 @@ int PictureImporter::Import(SourcePicture& picture, const FrameDescriptor& frame
   const i32 range =
       config_->pixel_range_conversion;  // 1 full to video, 2 video to full, 3 both video, 4 both full
   const bool known = range >= 1 && range <= 4;
-  set_flag(host, kFullRange, known ? range == 1 || range == 4 : is_full_range(frame.fourcc));
-  set_flag(queue, kFullRange, known && (range == 2 || range == 4));
+  host.set_flag(kFullRange, known ? range == 1 || range == 4 : is_full_range(frame.fourcc));
+  queue.set_flag(kFullRange, known && (range == 2 || range == 4));
 
   const bool progressive = !config_->field_coding;
-  set_flag(host, kProgressive, progressive);
-  set_flag(queue, kProgressive, progressive || options_.deinterlace != DeinterlaceMethod::Off);
-  switch (cc_convert(context_, queue, host, options_)) {
-    case kConverted:
-      return 0;
-    case kConvertNoRoute:
-      return kNotDescribed;  // the host learns that its format can't be converted
-    default:
-      return -1;
-  }
+  host.set_flag(kProgressive, progressive);
+  queue.set_flag(kProgressive, progressive || options_.deinterlace != DeinterlaceMethod::Off);
+  if (cc_convert(context_, queue, host, options_) != kConverted) return kNotConverted;
+  if (config_->deep()) limit_samples(queue);
+  return 0;
 }
 
 }  // namespace h264

@@ -14,9 +14,10 @@ class PictureImporter {
   PictureImporter& operator=(const PictureImporter&) = delete;
   ~PictureImporter() { cc_destroy(context_); }
 
-  // Returns 0 or 2. The configuration must outlive the importer.
-  int Init(const SourceQueueConfig& config, const PrinterTable& printers);
-  // Fills the planes, without their borders. Returns 0; -5 when there is no way from the host's format; -1.
+  // Returns 0 or 2. The configuration and the pool must outlive the pictures' import.
+  int Init(const SourceQueueConfig& config, SharedThreadPool* pool, const PrinterTable& printers);
+  // Fills the planes, without their borders. Returns 0; -5 when the host's picture can't be described; -1
+  // when it can't be converted.
   int Import(SourcePicture& picture, const FrameDescriptor& frame);
 
  private:

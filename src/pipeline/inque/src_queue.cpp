@@ -91,7 +91,7 @@ int src_queue_c::StartSession() {
     draining_ = aborted_ = false;
   }
   if (const int result = pool_.Init(config_, static_cast<int>(depth))) return result;
-  if (const int result = importer_.Init(config_, printers_)) return result;
+  if (const int result = importer_.Init(config_, threads_, printers_)) return result;
   if (const int result = masking_.Init(config_, threads_)) return result;
   return analyser_.Init(config_, threads_);
 }
