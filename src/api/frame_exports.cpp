@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "api/instance.h"
-#include "convert/converter.h"
+#include "convert/fourcc.h"
 
 using namespace h264;
 

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "convert/fourcc.h"
 #include "convert/preview.h"
 #include "records/picture.h"
 #include "settings/host_mapping.h"

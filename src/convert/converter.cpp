@@ -64,14 +64,16 @@ SimdTier allowed_tier(const ConverterContext& context, const ConvertOptions& opt
 void cc_setup_slices(const ConverterContext& context, Plan& plan) {
   const RouteRequest& route = plan.shape.route;
   const ConvertOptions& options = route.options;
-  const int wanted = options.one_slice ? 1 : options.slice_count > 0 ? options.slice_count : context.worker_count;
+  const int wanted = options.one_slice         ? 1
+                     : options.slice_count > 0 ? options.slice_count
+                                               : context.worker_count;
   const int height = route.destination.rows(0);
   const int count = cc_slice_count(wanted, height, route.source.rows(0));
   const int rows = height / count / kSliceUnit * kSliceUnit;
   plan.slices.reserve(count);
   for (int i = 0; i < count; ++i)
-    plan.slices.emplace_back(plan.pipeline, route.destination, i * rows, i + 1 < count ? (i + 1) * rows : height,
-                             context.allocator);
+    plan.slices.emplace_back(plan.pipeline, route.destination, i * rows,
+                             i + 1 < count ? (i + 1) * rows : height, context.allocator);
   if (!plan.jobs.init(count, context.allocator)) throw std::bad_alloc();
 }
 
@@ -127,8 +129,8 @@ void cc_destroy(ConverterContext* context) {
   if (context) HostDelete{context->allocator.free}(context);
 }
 
-int cc_convert(ConverterContext* context, const PictureDescriptor& destination, const PictureDescriptor& source,
-               const ConvertOptions& options) {
+int cc_convert(ConverterContext* context, const PictureDescriptor& destination,
+               const PictureDescriptor& source, const ConvertOptions& options) {
   if (!context) return kConvertBadArgument;
   const RoundToNearest rounding;
   ConvertRequest request;

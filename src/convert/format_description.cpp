@@ -20,20 +20,27 @@ struct PackedFormat {
 };
 
 constexpr PackedFormat kPacked[] = {
-    {kVUYA, Yuv, 8, 8, 1, 4, 1, 1},        {kAYUV, Yuv, 8, 8, 1, 4, 1, 1},    {kY410, Yuv, 10, 2, 1, 4, 1, 1},
-    {kY416, Yuv, 16, 16, 1, 8, 1, 1},      {kUYVY, Yuv, 8, 0, 2, 2, 1, 2},    {kYUY2, Yuv, 8, 0, 2, 2, 1, 2},
-    {kYVYU, Yuv, 8, 0, 2, 2, 1, 2},        {kVYUY, Yuv, 8, 0, 2, 2, 1, 2},    {kY210, Yuv, 10, 0, 2, 4, 1, 2},
-    {kY216, Yuv, 16, 0, 2, 4, 1, 2},       {kV216, Yuv, 16, 0, 2, 4, 1, 2},  {kV210, Yuv, 10, 0, 2, 16, 6, 6},
-    {kY411, Yuv, 8, 0, 4, 3, 2, 8},       {kCLJR, Yuv, 8, 0, 4, 1, 1, 4},   {kY211, Yuv, 8, 0, 4, 2, 1, 4},
-    {kY32F, Yuv, 16, 16, 1, 16, 1, 1}, {kGRAY, Yuv, 8, 0, 2, 1, 1, 1},   {luma_only(9), Yuv, 9, 0, 2, 2, 1, 1},
-    {luma_only(10), Yuv, 10, 0, 2, 2, 1, 1},      {luma_only(11), Yuv, 11, 0, 2, 2, 1, 1},  {luma_only(12), Yuv, 12, 0, 2, 2, 1, 1},
-    {luma_only(13), Yuv, 13, 0, 2, 2, 1, 1},      {luma_only(14), Yuv, 14, 0, 2, 2, 1, 1},  {luma_only(15), Yuv, 15, 0, 2, 2, 1, 1},
-    {luma_only(16), Yuv, 16, 0, 2, 2, 1, 1},      {kBGRA, Rgb, 8, 8, 1, 4, 1, 1},   {kARGB, Rgb, 8, 8, 1, 4, 1, 1},
-    {kRGBA, Rgb, 8, 8, 1, 4, 1, 1},       {kR555, Rgb, 8, 0, 1, 2, 1, 1},   {kR565, Rgb, 8, 0, 1, 2, 1, 1},
-    {kRGB3, Rgb, 8, 0, 1, 3, 1, 1},       {kBGR3, Rgb, 8, 0, 1, 3, 1, 1},   {kBGR4, Rgb, 8, 0, 1, 4, 1, 1},
-    {kB32F, Rgb, 8, 8, 1, 16, 1, 1},      {kAR10, Rgb, 10, 10, 1, 4, 1, 1}, {kAB10, Rgb, 10, 10, 1, 4, 1, 1},
-    {kDPX10, Rgb, 10, 10, 1, 4, 1, 1},     {kRgb64, Rgb, 16, 16, 1, 8, 1, 1}, {kB64a, Rgb, 16, 16, 1, 8, 1, 1},
-    {kXYZ8, Xyz, 8, 0, 1, 3, 1, 1},       {kXYZ12, Xyz, 12, 0, 1, 6, 1, 1},
+    {kVUYA, Yuv, 8, 8, 1, 4, 1, 1},          {kAYUV, Yuv, 8, 8, 1, 4, 1, 1},
+    {kY410, Yuv, 10, 2, 1, 4, 1, 1},         {kY416, Yuv, 16, 16, 1, 8, 1, 1},
+    {kUYVY, Yuv, 8, 0, 2, 2, 1, 2},          {kYUY2, Yuv, 8, 0, 2, 2, 1, 2},
+    {kYVYU, Yuv, 8, 0, 2, 2, 1, 2},          {kVYUY, Yuv, 8, 0, 2, 2, 1, 2},
+    {kY210, Yuv, 10, 0, 2, 4, 1, 2},         {kY216, Yuv, 16, 0, 2, 4, 1, 2},
+    {kV216, Yuv, 16, 0, 2, 4, 1, 2},         {kV210, Yuv, 10, 0, 2, 16, 6, 6},
+    {kY411, Yuv, 8, 0, 4, 3, 2, 8},          {kCLJR, Yuv, 8, 0, 4, 1, 1, 4},
+    {kY211, Yuv, 8, 0, 4, 2, 1, 4},          {kY32F, Yuv, 16, 16, 1, 16, 1, 1},
+    {kGRAY, Yuv, 8, 0, 2, 1, 1, 1},          {luma_only(9), Yuv, 9, 0, 2, 2, 1, 1},
+    {luma_only(10), Yuv, 10, 0, 2, 2, 1, 1}, {luma_only(11), Yuv, 11, 0, 2, 2, 1, 1},
+    {luma_only(12), Yuv, 12, 0, 2, 2, 1, 1}, {luma_only(13), Yuv, 13, 0, 2, 2, 1, 1},
+    {luma_only(14), Yuv, 14, 0, 2, 2, 1, 1}, {luma_only(15), Yuv, 15, 0, 2, 2, 1, 1},
+    {luma_only(16), Yuv, 16, 0, 2, 2, 1, 1}, {kBGRA, Rgb, 8, 8, 1, 4, 1, 1},
+    {kARGB, Rgb, 8, 8, 1, 4, 1, 1},          {kRGBA, Rgb, 8, 8, 1, 4, 1, 1},
+    {kR555, Rgb, 8, 0, 1, 2, 1, 1},          {kR565, Rgb, 8, 0, 1, 2, 1, 1},
+    {kRGB3, Rgb, 8, 0, 1, 3, 1, 1},          {kBGR3, Rgb, 8, 0, 1, 3, 1, 1},
+    {kBGR4, Rgb, 8, 0, 1, 4, 1, 1},          {kB32F, Rgb, 8, 8, 1, 16, 1, 1},
+    {kAR10, Rgb, 10, 10, 1, 4, 1, 1},        {kAB10, Rgb, 10, 10, 1, 4, 1, 1},
+    {kDPX10, Rgb, 10, 10, 1, 4, 1, 1},       {kRgb64, Rgb, 16, 16, 1, 8, 1, 1},
+    {kB64a, Rgb, 16, 16, 1, 8, 1, 1},        {kXYZ8, Xyz, 8, 0, 1, 3, 1, 1},
+    {kXYZ12, Xyz, 12, 0, 1, 6, 1, 1},
 };
 
 struct PairsFormat {
@@ -41,9 +48,10 @@ struct PairsFormat {
   bool cr_first;
 };
 
-constexpr PairsFormat kPairs[] = {{kNV12, 8, 2, 2, false},  {kNV21, 8, 2, 2, true},   {kNV24, 8, 1, 1, false},
-                                  {k010P, 10, 2, 2, false}, {k210P, 10, 1, 2, false}, {kP010, 16, 2, 2, false},
-                                  {kP016, 16, 2, 2, false}, {kP210, 16, 1, 2, false}, {kP216, 16, 1, 2, false}};
+constexpr PairsFormat kPairs[] = {
+    {kNV12, 8, 2, 2, false},  {kNV21, 8, 2, 2, true},   {kNV24, 8, 1, 1, false},
+    {k010P, 10, 2, 2, false}, {k210P, 10, 1, 2, false}, {kP010, 16, 2, 2, false},
+    {kP016, 16, 2, 2, false}, {kP210, 16, 1, 2, false}, {kP216, 16, 1, 2, false}};
 
 struct PlanarFamily {
   ColourModel model;
@@ -51,10 +59,9 @@ struct PlanarFamily {
   ByDepth by_depth;  // 0 where the family lacks the depth
 };
 
-constexpr PlanarFamily kPlanar[] = {
-    {Yuv, 1, 1, yuv444},    {Yuv, 1, 2, yuv422},     {Yuv, 2, 2, yuv420},
-    {Yuv, 2, 4, {{k410P}}}, {Yuv, 1, 4, {{k411P}}},  {Yuv, 1, 4, {{k211P}}},
-    {Yuv, 4, 4, {{kYUV9}}}, {Rgb, 1, 1, planar_rgb}, {Xyz, 1, 1, planar_xyz}};
+constexpr PlanarFamily kPlanar[] = {{Yuv, 1, 1, yuv444},    {Yuv, 1, 2, yuv422},     {Yuv, 2, 2, yuv420},
+                                    {Yuv, 2, 4, {{k410P}}}, {Yuv, 1, 4, {{k411P}}},  {Yuv, 1, 4, {{k211P}}},
+                                    {Yuv, 4, 4, {{kYUV9}}}, {Rgb, 1, 1, planar_rgb}, {Xyz, 1, 1, planar_xyz}};
 
 void set_components(FormatDescription& d, u8 bits, u8 alpha_bits, u8 vertical, u8 horizontal) {
   d.subsampling[0] = {1, 1};

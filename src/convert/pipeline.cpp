@@ -8,31 +8,50 @@ namespace {
 StageBuilder* builder_of(StageKind kind) {
   using enum StageKind;
   switch (kind) {
-    case FormatPair: return cc_build_format_stage;
-    case ColourMatrix: return cc_build_matrix_stage;
-    case Brightness: return cc_build_brightness_stage;
-    case Sharpness: return cc_build_sharpness_stage;
-    case Mask: return cc_build_mask_stage;
-    case UpsampleVertical: case DownsampleVertical: case Deinterlace: return cc_build_vresample_stage;
-    case UpsampleHorizontal: case DownsampleHorizontal: return cc_build_hresample_stage;
-    case ScaleHorizontal: return cc_build_hscale_stage;
-    case ScaleVertical: return cc_build_vscale_stage;
-    case RaiseDepth: case RemapRange: return cc_build_remap_stage;
-    case SwapRowPairs: return cc_build_swap_stage;
-    default: return cc_build_copy_stage;
+    case FormatPair:
+      return cc_build_format_stage;
+    case ColourMatrix:
+      return cc_build_matrix_stage;
+    case Brightness:
+      return cc_build_brightness_stage;
+    case Sharpness:
+      return cc_build_sharpness_stage;
+    case Mask:
+      return cc_build_mask_stage;
+    case UpsampleVertical:
+    case DownsampleVertical:
+    case Deinterlace:
+      return cc_build_vresample_stage;
+    case UpsampleHorizontal:
+    case DownsampleHorizontal:
+      return cc_build_hresample_stage;
+    case ScaleHorizontal:
+      return cc_build_hscale_stage;
+    case ScaleVertical:
+      return cc_build_vscale_stage;
+    case RaiseDepth:
+    case RemapRange:
+      return cc_build_remap_stage;
+    case SwapRowPairs:
+      return cc_build_swap_stage;
+    default:
+      return cc_build_copy_stage;
   }
 }
 
 int build_stages(const PipelineRequest& request, const RoutePlan& plan, Pipeline& pipeline) {
   const ConvertOptions& options = request.route.options;
-  const bool fields_apart = !(request.source.flags & kProgressive) && options.deinterlace == DeinterlaceMethod::Off;
+  const bool fields_apart =
+      !(request.source.flags & kProgressive) && options.deinterlace == DeinterlaceMethod::Off;
   bool deinterlaced[3] = {};
   for (const RouteStep& step : plan) {
     StageBuilder* build = builder_of(step.kind);
-    const bool deinterlaces = build == cc_build_vresample_stage && !std::exchange(deinterlaced[step.plane()], true);
+    const bool deinterlaces =
+        build == cc_build_vresample_stage && !std::exchange(deinterlaced[step.plane()], true);
     const DeinterlaceMethod method = deinterlaces ? options.deinterlace : DeinterlaceMethod::Off;
-    const StageRequest stage_request{step,         request.source, request.destination, options,          method,
-                                     fields_apart, request.tier,   request.tables,      request.allocator};
+    const StageRequest stage_request{step,         request.source, request.destination,
+                                     options,      method,         fields_apart,
+                                     request.tier, request.tables, request.allocator};
     if (const int result = build(stage_request, pipeline.stages.emplace_back().stage)) return result;
   }
   return kConverted;
@@ -41,7 +60,8 @@ int build_stages(const PipelineRequest& request, const RoutePlan& plan, Pipeline
 // A step reads each plane from the last step that wrote it, or else from the source.
 void cc_link_step_buffers(const RoutePlan& plan, const RouteRequest& route, Pipeline& pipeline) {
   using enum StagePort::Storage;
-  const auto add_port = [&](StagePort::Storage storage, const FormatDescription& d, int plane, size_t producer) {
+  const auto add_port = [&](StagePort::Storage storage, const FormatDescription& d, int plane,
+                            size_t producer) {
     pipeline.ports.push_back({storage, plane, static_cast<int>(producer), d.rows(plane), d.row_bytes(plane)});
     return static_cast<int>(pipeline.ports.size()) - 1;
   };
@@ -50,7 +70,8 @@ void cc_link_step_buffers(const RoutePlan& plan, const RouteRequest& route, Pipe
   for (size_t i = 0; i < plan.size(); ++i) {
     PipelineStage& stage = pipeline.stages[i];
     for (const int p : plan[i].inputs) stage.inputs.push_back(latest[p]);
-    for (const int p : plan[i].outputs) stage.outputs.push_back(latest[p] = add_port(Ring, plan[i].after, p, i));
+    for (const int p : plan[i].outputs)
+      stage.outputs.push_back(latest[p] = add_port(Ring, plan[i].after, p, i));
   }
   for (int p = 0; p < route.destination.plane_count; ++p) {
     pipeline.ports[latest[p]].storage = Destination;

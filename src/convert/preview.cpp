@@ -36,7 +36,8 @@ int preview_convert(const PreviewRequest& request, PreviewFrame& frame) {
                             {frame.plane[0], frame.plane[1], frame.plane[2]},
                             {frame.stride[0], frame.stride[1], frame.stride[2]}};
   PictureDescriptor from, to;
-  if (!request.converter || !describe_encoder_picture(from, request) || cc_init_picture(to, target) != kConverted)
+  if (!request.converter || !describe_encoder_picture(from, request) ||
+      cc_init_picture(to, target) != kConverted)
     return 1;
   from.set_flag(kFullRange, request.full_range || !follows_stream_range(frame.fourcc));
   from.set_flag(kProgressive, request.progressive);

@@ -17,7 +17,8 @@ bool all_within(std::span<const float> values, float low, float high) {
 }
 
 bool has_sound_size(const PictureDescriptor& picture, const FormatDescription& d) {
-  if (!picture.width || !picture.height || std::max(picture.width, picture.height) > kMaxPictureSize) return false;
+  if (!picture.width || !picture.height || std::max(picture.width, picture.height) > kMaxPictureSize)
+    return false;
   return std::ranges::none_of(d.subsampling, [&](const auto& factor) {
     return factor.horizontal && (picture.width % factor.horizontal || picture.height % factor.vertical);
   });
@@ -25,7 +26,8 @@ bool has_sound_size(const PictureDescriptor& picture, const FormatDescription& d
 
 bool has_sound_planes(const PictureDescriptor& picture, const FormatDescription& d) {
   for (int k = 0; k < d.plane_count; ++k)
-    if (!picture.plane[k] || static_cast<u64>(std::abs(i64{picture.stride[k]})) < d.row_bytes(k)) return false;
+    if (!picture.plane[k] || static_cast<u64>(std::abs(i64{picture.stride[k]})) < d.row_bytes(k))
+      return false;
   return true;
 }
 
@@ -70,7 +72,8 @@ bool cc_check_parameters(const ConvertRequest& request) {
   const ConvertOptions& options = request.route.options;
   if ((request.source.flags & kProgressive) && !(request.destination.flags & kProgressive)) return false;
   if (options.luminance_flag == 1 || options.step_reduction > kMaxStepReduction) return false;
-  if (options.margins != Margins() && cc_check_geometry(request.route.destination, options.margins)) return false;
+  if (options.margins != Margins() && cc_check_geometry(request.route.destination, options.margins))
+    return false;
   return place_masks(options.masks, request.source);
 }
 

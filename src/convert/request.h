@@ -14,7 +14,8 @@ struct ConvertRequest {
 int cc_prepare(ConvertRequest& request, const PictureDescriptor& destination, const PictureDescriptor& source,
                const ConvertOptions& options);
 
-// Paints the margins, and leaves of the destination the rows that the slices write, in the order they write them.
+// Paints the margins, and leaves of the destination the rows that the slices write, in the order they write
+// them.
 void cc_place_destination(ConvertRequest& request);
 
 // The two differ at most in where their pictures lie, so one plan serves both.

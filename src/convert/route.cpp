@@ -66,8 +66,8 @@ RouteNeeds find_needs(const RouteRequest& request) {
   needs.remap = cc_needs_range_remap(from, to);
   needs.resample = cc_subsampling_differs(from, to) || (needs_444 && !cc_is_444(from)) ||
                    (o.square_subsampling && !cc_has_square_subsampling(from));
-  const bool works_on_planes = needs.matrix || needs.resample || scale || o.brightness || o.sharpness || o.masks ||
-                               o.square_subsampling || o.deinterlace != DeinterlaceMethod::Off;
+  const bool works_on_planes = needs.matrix || needs.resample || scale || o.brightness || o.sharpness ||
+                               o.masks || o.square_subsampling || o.deinterlace != DeinterlaceMethod::Off;
   // A pair's kernel can change depth and colours if nothing else is asked for, but never the range.
   const bool too_much = cc_range_differs(from, to) || (o.swap_row_pairs && (needs.remap || colours));
   const bool stays_interleaved = from.interleaved && to.interleaved && !works_on_planes && !too_much &&
@@ -138,7 +138,8 @@ class RoutePlanner {
 
   void add_format_pair(const FormatDescription& after) {
     if (!has_conversion(current_.format, after.format)) return fail(kConvertNoRoute);
-    add(StageKind::FormatPair, after, cc_map_step_planes(current_, after), cc_map_step_planes(after, current_));
+    add(StageKind::FormatPair, after, cc_map_step_planes(current_, after),
+        cc_map_step_planes(after, current_));
   }
 
   // In the wanted model when one kernel leads there, else in the picture's own.
@@ -182,13 +183,14 @@ class RoutePlanner {
   }
 
   void upsample() {
-    const bool to_444 = needs_.matrix || (options_.square_subsampling && !cc_has_square_subsampling(current_));
+    const bool to_444 =
+        needs_.matrix || (options_.square_subsampling && !cc_has_square_subsampling(current_));
     for (const Direction d : {Direction::Vertical, Direction::Horizontal})
       for (int slot = 0; slot < kComponents; ++slot) {
         const u8 target = to_444 ? 1 : factor(to_, slot, d);
         if (target >= factor(current_, slot, d)) continue;
-        resample(d == Direction::Vertical ? StageKind::UpsampleVertical : StageKind::UpsampleHorizontal, slot, d,
-                 target);
+        resample(d == Direction::Vertical ? StageKind::UpsampleVertical : StageKind::UpsampleHorizontal, slot,
+                 d, target);
       }
   }
 
@@ -197,8 +199,8 @@ class RoutePlanner {
       for (int slot = 0; slot < kComponents; ++slot) {
         const u8 target = factor(to_, slot, d);
         if (target <= factor(current_, slot, d)) continue;
-        resample(d == Direction::Vertical ? StageKind::DownsampleVertical : StageKind::DownsampleHorizontal, slot,
-                 d, target);
+        resample(d == Direction::Vertical ? StageKind::DownsampleVertical : StageKind::DownsampleHorizontal,
+                 slot, d, target);
       }
   }
 
@@ -224,7 +226,8 @@ class RoutePlanner {
     const double ratio = std::pow(static_cast<double>(to) / from, 1.0 / steps);
     for (int p = 0; p < kComponents; ++p) {
       for (int i = 1; i < steps; ++i)
-        if (const u32 between = static_cast<u32>(from * std::pow(ratio, i) + 0.5) & ~3u) scale_plane(p, d, between);
+        if (const u32 between = static_cast<u32>(from * std::pow(ratio, i) + 0.5) & ~3u)
+          scale_plane(p, d, between);
       scale_plane(p, d, to);
     }
   }
@@ -239,7 +242,8 @@ class RoutePlanner {
   void scale_plane(int plane, Direction d, u32 to) {
     FormatDescription after = current_;
     size(after, plane, d) = to;
-    add_on_plane(d == Direction::Vertical ? StageKind::ScaleVertical : StageKind::ScaleHorizontal, plane, after);
+    add_on_plane(d == Direction::Vertical ? StageKind::ScaleVertical : StageKind::ScaleHorizontal, plane,
+                 after);
   }
 
   void copy_untouched_planes() {

@@ -54,8 +54,8 @@ struct RouteRequest {
 using RoutePlan = HostVector<RouteStep>;
 inline constexpr size_t kMaxRouteSteps = 84;
 
-// Fills an empty plan, so that some step writes each plane of the destination. Returns a ConvertResult, or throws
-// std::bad_alloc.
+// Fills an empty plan, so that some step writes each plane of the destination. Returns a ConvertResult, or
+// throws std::bad_alloc.
 int cc_plan_route(const RouteRequest& request, RoutePlan& plan);
 
 }  // namespace h264

@@ -34,7 +34,10 @@ u64 ring_stride(const StagePort& port) {
 class SliceContext::Scheduler {
  public:
   Scheduler(const Pipeline& pipeline, HostVector<Task>& schedule, CExtAllacator allocator)
-      : pipeline_(pipeline), schedule_(schedule), made_(allocator), uses_(pipeline.ports.size(), {}, allocator) {
+      : pipeline_(pipeline),
+        schedule_(schedule),
+        made_(allocator),
+        uses_(pipeline.ports.size(), {}, allocator) {
     for (const PipelineStage& stage : pipeline.stages)
       made_.emplace_back(pipeline.ports[*stage.outputs.begin()].rows, false, allocator);
   }
@@ -96,7 +99,8 @@ SliceContext::SliceContext(const Pipeline& pipeline, const FormatDescription& de
 void SliceContext::allocate_rows(const Scheduler& scheduler, CExtAllacator allocator) {
   const auto own_bytes = [&](int port) {
     const StagePort& p = pipeline_.ports[port];
-    const u32 rows = p.storage == Storage::Ring ? scheduler.ring_rows(port) : p.storage == Storage::Destination;
+    const u32 rows =
+        p.storage == Storage::Ring ? scheduler.ring_rows(port) : p.storage == Storage::Destination;
     return rows * ring_stride(p);
   };
   const int ports = static_cast<int>(buffers_.size());
@@ -133,7 +137,8 @@ void SliceContext::run(const PictureDescriptor& destination, const PictureDescri
     const u8* src[kMaxWindowRows];
     int outputs = 0, inputs = 0;
     for (const int port : stage.outputs) dst[outputs++] = buffers_[port].row_to_write(task.row);
-    for_each_input(pipeline_, stage, task.row, [&](int port, int row) { src[inputs++] = buffers_[port].row(row); });
+    for_each_input(pipeline_, stage, task.row,
+                   [&](int port, int row) { src[inputs++] = buffers_[port].row(row); });
     stage.stage->make_row(dst, src, task.row);
   }
 }

@@ -1,8 +1,9 @@
 // One thread's share of a conversion: some rows of the destination, and all that leads to them.
 //
-// The rows are pulled once, when the slice is made: each row of the destination asks its stage, which first asks
-// for the rows of its window. That gives the order of the work, which every picture then follows, and it shows how
-// many rows of each intermediate plane are in use at a time. Only these exist, as a ring that stays in the cache.
+// The rows are pulled once, when the slice is made: each row of the destination asks its stage, which first
+// asks for the rows of its window. That gives the order of the work, which every picture then follows, and it
+// shows how many rows of each intermediate plane are in use at a time. Only these exist, as a ring that stays
+// in the cache.
 #pragma once
 
 #include "convert/pipeline.h"

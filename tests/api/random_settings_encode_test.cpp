@@ -28,12 +28,11 @@ bool fill_small(std::mt19937_64& random, OutVideoSettings& s) {
   return false;
 }
 
-// What has no place here: a module beside the library, a way between the ranges of planar pictures, streams
-// whose parameter sets travel elsewhere, and shapes of which the referee makes fun.
+// What has no place here: a module beside the library, streams whose parameter sets travel elsewhere, and
+// shapes of which the referee makes fun.
 bool can_be_judged(const OutVideoSettings& s) {
   const auto [narrow, wide] = std::minmax(s.sar_width, s.sar_height);
-  return s.write_settings_info == 0 && s.stream_type >= 2 && s.convert_pixel_range != 1 &&
-         s.convert_pixel_range != 2 && s.pic_ar_x < 0 && s.pic_ar_y < 0 &&
+  return s.write_settings_info == 0 && s.stream_type >= 2 && s.pic_ar_x < 0 && s.pic_ar_y < 0 &&
          (narrow < 0 || wide <= 16 * narrow) &&
          s.def_horizontal_size * s.def_vertical_size <= kLargestPicture;
 }

@@ -5,6 +5,7 @@
 
 #include "convert/converter.h"
 #include "convert/format_description.h"
+#include "convert/preview.h"
 #include "h264outvideo/h264outvideo.h"
 
 namespace h264 {
@@ -132,9 +133,6 @@ TEST(Previews, CopyPlanes) {
   EXPECT_EQ(picture[kWidth * kHeight * 5 / 4 + 5], target[kWidth * kHeight + 11]);
 
   frame.stride[1] = kWidth - 1;
-  EXPECT_NE(0, preview_convert(request, frame));
-  frame.stride[1] = kWidth;
-  frame.fourcc = fourcc("BGRA");
   EXPECT_NE(0, preview_convert(request, frame));
   cc_destroy(context);
 }

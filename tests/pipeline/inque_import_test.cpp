@@ -1,4 +1,4 @@
-// The host's side of a frame: its picture in every format that is copied, its user data, its own coded units.
+// The host's side of a frame: its picture, its user data, its own coded units.
 #include <gtest/gtest.h>
 
 #include <cstdarg>
@@ -14,7 +14,6 @@ namespace {
 struct ImportCase {
   const char* fourcc;
   i32 chroma_format, depth;
-  int result;
 };
 
 void PrintTo(const ImportCase& c, std::ostream* out) {
@@ -67,7 +66,7 @@ TEST_P(Import, PutsPlanesWhereTheyBelong) {
     }
   });
   for (const bool single_buffer : {true, false})
-    EXPECT_EQ(c.result, run.Put(0, [&](FrameDescriptor& d) {
+    EXPECT_EQ(0, run.Put(0, [&](FrameDescriptor& d) {
       d.fourcc = code;
       d.single_buffer = single_buffer;
       for (int i = 0; i < (single_buffer ? 1 : layout.plane_count); ++i) {
@@ -77,16 +76,16 @@ TEST_P(Import, PutsPlanesWhereTheyBelong) {
     }));
   run.queue.Drain();
   run.StopEncoder();
-  EXPECT_EQ(c.result == 0 ? "I0 P1 " : "", run.order);
+  EXPECT_EQ("I0 P1 ", run.order);
 }
 
 INSTANTIATE_TEST_SUITE_P(InputQueue, Import,
-                         testing::Values(ImportCase{"I420", 1, 8, 0}, ImportCase{"YV12", 1, 8, 0},
-                                         ImportCase{"NV12", 1, 8, 0}, ImportCase{"I422", 2, 8, 0},
-                                         ImportCase{"YV16", 2, 8, 0}, ImportCase{"X009", 1, 9, 0},
-                                         ImportCase{"W010", 1, 10, 0}, ImportCase{"X210", 2, 10, 0},
-                                         ImportCase{"W209", 2, 9, 0}, ImportCase{"I422", 1, 8, -5},
-                                         ImportCase{"I420", 1, 10, -5}, ImportCase{"BGRA", 1, 8, -5}));
+                         testing::Values(ImportCase{"I420", 1, 8}, ImportCase{"YV12", 1, 8},
+                                         ImportCase{"NV12", 1, 8}, ImportCase{"I422", 2, 8},
+                                         ImportCase{"YV16", 2, 8}, ImportCase{"X009", 1, 9},
+                                         ImportCase{"W010", 1, 10}, ImportCase{"X210", 2, 10},
+                                         ImportCase{"W209", 2, 9}, ImportCase{"I422", 1, 8},
+                                         ImportCase{"YV24", 2, 8}, ImportCase{"NV12", 2, 8}));
 
 // Refused pictures cost neither a number nor time, nor a place in the queue.
 TEST(InputQueue, ForgetsRefusedFrames) {
@@ -96,8 +95,10 @@ TEST(InputQueue, ForgetsRefusedFrames) {
   std::vector<i32> times;
   run.StartEncoder(1, [&](SourceFrameData& f) { times.push_back(f.info.presentation_time); });
   for (int i = 0; i < 4; ++i) {
-    for (int wrong = 0; wrong < 10; ++wrong)
-      EXPECT_EQ(-5, run.Put(i, [](FrameDescriptor& d) { d.width = 32; }));
+    for (int wrong = 0; wrong < 10; ++wrong) {
+      EXPECT_EQ(-5, run.Put(i, [](FrameDescriptor& d) { d.fourcc = fourcc("PAY\x10"); }));
+      EXPECT_EQ(-1, run.Put(i, [](FrameDescriptor& d) { d.stride[0] = kClipWidth - 1; }));
+    }
     EXPECT_EQ(0, run.Put(i));
   }
   run.queue.Drain();

@@ -12,7 +12,8 @@ namespace {
 constexpr int kNotDescribed = -5;
 constexpr int kNotConverted = -1;
 
-constexpr format::ByDepth kQueueFormats[4] = {format::luma_only, format::yuv420, format::yuv422, format::yuv444};
+constexpr format::ByDepth kQueueFormats[4] = {format::luma_only, format::yuv420, format::yuv422,
+                                              format::yuv444};
 
 // Codes of H.264 and the converter's; the others are 0.
 struct CodePair {
@@ -45,7 +46,8 @@ void limit_samples(const PictureDescriptor& picture) {
   const u16 maximum = static_cast<u16>(d.maximum[0]);
   for (int k = 0; k < d.plane_count; ++k)
     for (int y = 0; y < d.rows(k); ++y) {
-      const std::span row(reinterpret_cast<u16*>(picture.plane[k] + i64{y} * picture.stride[k]), d.columns(k));
+      const std::span row(reinterpret_cast<u16*>(picture.plane[k] + i64{y} * picture.stride[k]),
+                          d.columns(k));
       u16 all_bits = 0;
       for (const u16 sample : row) all_bits |= sample;
       if (all_bits <= maximum) continue;
@@ -55,7 +57,8 @@ void limit_samples(const PictureDescriptor& picture) {
 
 }  // namespace
 
-int PictureImporter::Init(const SourceQueueConfig& config, SharedThreadPool* pool, const PrinterTable& printers) {
+int PictureImporter::Init(const SourceQueueConfig& config, SharedThreadPool* pool,
+                          const PrinterTable& printers) {
   config_ = &config;
   if (!context_) context_ = cc_create(printers.get_rc);
   using enum DeinterlaceMethod;
@@ -72,10 +75,13 @@ int PictureImporter::DescribeHostPicture(PictureDescriptor& host, const FrameDes
   PlaneLayout layout;
   if (describe_frame_planes(frame.fourcc, frame.width, frame.height, frame.stride[0], layout) != 0)
     return kNotDescribed;
-  const PictureInput input{static_cast<u32>(frame.width), static_cast<u32>(frame.height), frame.fourcc,
+  const PictureInput input{static_cast<u32>(frame.width),
+                           static_cast<u32>(frame.height),
+                           frame.fourcc,
                            {frame.plane[0], frame.plane[1], frame.plane[2]},
                            {frame.stride[0], frame.stride[1], frame.stride[2]}};
-  const int result = frame.single_buffer ? cc_init_picture_at(host, frame.plane[0], layout) : cc_init_picture(host, input);
+  const int result =
+      frame.single_buffer ? cc_init_picture_at(host, frame.plane[0], layout) : cc_init_picture(host, input);
   return result == kConverted ? 0 : kNotDescribed;
 }
 
