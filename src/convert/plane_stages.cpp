@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "convert/kernels/plane_row.h"
+#include "convert/kernels/layouts.h"
 #include "convert/kernels/stage_kernels.h"
 #include "convert/kernels/stage_params.h"
 #include "convert/plane_stage.h"
@@ -11,7 +11,6 @@ namespace h264 {
 namespace {
 
 constexpr int kFullStrength = 100;  // of brightness and sharpness
-constexpr int kOpaque = 255;
 
 int bits_of(const RouteStep& step) { return step.before.bits[step.plane()]; }
 int highest_code(const RouteStep& step) { return (1 << bits_of(step)) - 1; }
@@ -52,13 +51,13 @@ class MaskStage final : public ConversionStage {
     const bool replace = mask.type == MaskType::Replace;
     for (i64 c = 0; c < columns; ++c) {
       const i64 index = first + c * sub_x_;
-      const int entry = replace ? sample_at<Pel>(bitmap, index) : bitmap[index];
+      const int entry = replace ? layout::read<Pel>(bitmap, index) : bitmap[index];
       if (entry == 0) continue;
       const int grey = 1 << (bits_ - 1);
-      put_sample<Pel>(row, left + c,
+      layout::write<Pel>(row, left + c,
                       !luma_    ? grey
                       : replace ? entry
-                                : blended(sample_at<Pel>(row, left + c), entry));
+                                : blended(layout::read<Pel>(row, left + c), entry));
     }
   }
 

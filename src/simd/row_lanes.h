@@ -9,6 +9,11 @@ namespace {
 using Words = Lanes<16>;
 using Octets = Bytes<16>;
 
+template <class Pel, class Byte>
+inline Byte* sample_address(Byte* row, i64 x) {
+  return row + x * i64{sizeof(Pel)};
+}
+
 inline Words load_words(const u8* p) { return {Octets::load(p).v}; }
 inline void store_words(u8* p, Words a) { Octets{a.v}.store(p); }
 

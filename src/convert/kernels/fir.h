@@ -1,8 +1,9 @@
 // The portable filters of scaling and chroma resampling: down a window of rows, and along a row.
 #pragma once
 
-#include "convert/kernels/plane_row.h"
+#include "convert/kernels/layouts.h"
 #include "convert/kernels/stage_params.h"
+#include "simd/samples.h"
 
 namespace h264 {
 namespace {
@@ -23,8 +24,8 @@ void filter_rows(u8* const dst[], const u8* const src[], int count, const void* 
   for (int k = 0; k < Taps; ++k) rows[k] = src[k];
   u8* __restrict out = dst[0];
   for (int x = 0; x < count; ++x)
-    put_sample<Pel>(out, x,
-                    filtered<Pel, Taps>(p.taps, p.output, [&](int k) { return sample_at<Pel>(rows[k], x); }));
+    layout::write<Pel>(out, x,
+                    filtered<Pel, Taps>(p.taps, p.output, [&](int k) { return layout::read<Pel>(rows[k], x); }));
 }
 
 // Outputs `begin` to `end` of a row.
@@ -35,12 +36,12 @@ void filter_span(u8* __restrict out, const u8* row, int begin, int end, const Ro
   int phase = begin % p.phases;
   for (int j = begin; j < end; ++j) {
     const i64 first = base + p.start[phase];
-    const auto inside = [&](int k) { return sample_at<Pel>(row, first + k); };
+    const auto inside = [&](int k) { return layout::read<Pel>(row, first + k); };
     const auto nearest = [&](int k) {
-      return sample_at<Pel>(row, first + k < 0 ? 0 : first + k > last ? last : first + k);
+      return layout::read<Pel>(row, first + k < 0 ? 0 : first + k > last ? last : first + k);
     };
     const bool inner = j >= p.inner_begin && j < p.inner_end;
-    put_sample<Pel>(out, j,
+    layout::write<Pel>(out, j,
                     inner ? filtered<Pel, Taps>(p.taps[phase], p.output, inside)
                           : filtered<Pel, Taps>(p.taps[phase], p.output, nearest));
     if (++phase == p.phases) {
