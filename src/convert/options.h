@@ -49,7 +49,7 @@ struct ConvertOptions {
   i32 gamma_flag = 0;               // these three shape the transfer tables of X'Y'Z'
   i32 luminance_flag = 0;           // 1 is refused
   float luminance = 0;
-  Margins margins;
+  Margins margins = {};
   u32 step_reduction = 0;            // 0: scale down by halves; kMaxStepReduction: in one step
   SharedThreadPool* pool = nullptr;  // runs the slices; null: the context makes its own
   MaskRect* masks = nullptr;         // may change from picture to picture, also while the plan is reused

@@ -55,9 +55,9 @@ class MaskStage final : public ConversionStage {
       if (entry == 0) continue;
       const int grey = 1 << (bits_ - 1);
       layout::write<Pel>(row, left + c,
-                      !luma_    ? grey
-                      : replace ? entry
-                                : blended(layout::read<Pel>(row, left + c), entry));
+                         !luma_    ? grey
+                         : replace ? entry
+                                   : blended(layout::read<Pel>(row, left + c), entry));
     }
   }
 

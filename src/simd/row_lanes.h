@@ -31,6 +31,7 @@ inline Words flip_sign(Words a) { return a ^ Words::splat(0x8000); }
 
 // join_blocks: `block(i)` gives the 128 bits number i.
 // in_order: of two vectors packed into one, first all of the first, then all of the second.
+// store_interleaved: the two results of interleaving, in the order of their lanes.
 // add_neighbours: within each 128 bits, the sums of the pairs of lanes of a, then those of b.
 // multiply_add_bytes: each pair of bytes times a pair of signed bytes, added. The sum must fit its lane.
 #ifdef __AVX2__
@@ -40,6 +41,10 @@ inline Words join_blocks(Block block) {
   return Words::join(block(0), block(1));
 }
 inline Words in_order(Words a) { return {_mm256_permute4x64_epi64(a.v, 0xD8)}; }
+inline void store_interleaved(u8* p, Words low, Words high) {
+  store_words(p, first_halves(low, high));
+  store_words(p + sizeof(Words), second_halves(low, high));
+}
 inline Words add_neighbours(Words a, Words b) { return {_mm256_hadd_epi16(a.v, b.v)}; }
 inline I32x8 add_neighbours(I32x8 a, I32x8 b) { return {_mm256_hadd_epi32(a.v, b.v)}; }
 inline Octets smaller(Octets a, Octets b) { return {_mm256_min_epu8(a.v, b.v)}; }
@@ -52,6 +57,10 @@ inline Words join_blocks(Block block) {
   return block(0);
 }
 inline Words in_order(Words a) { return a; }
+inline void store_interleaved(u8* p, Words low, Words high) {
+  store_words(p, low);
+  store_words(p + sizeof(Words), high);
+}
 inline Words add_neighbours(Words a, Words b) {
   const auto sums = [](Words x) { return as_pairs(x + Words{(as_pairs(x) << 16).v}) >> 16; };
   return pack(sums(a), sums(b));

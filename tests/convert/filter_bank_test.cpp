@@ -10,10 +10,13 @@ namespace {
 
 using Numbers = std::vector<int>;
 
-PolyphaseTable scaler(int from, int to, int bits = 8) { return cc_build_scaler_bank(from, to, bits, CExtAllacator()); }
+PolyphaseTable scaler(int from, int to, int bits = 8) {
+  return cc_build_scaler_bank(from, to, bits, CExtAllacator());
+}
 
 PolyphaseTable resampler(bool up, int factor, int bits, WeightFunction weight = cc_weight_bicubic) {
-  return cc_build_resample_bank({up, factor, cc_default_resample_positions(up, factor), weight, false}, bits, CExtAllacator());
+  return cc_build_resample_bank({up, factor, cc_default_resample_positions(up, factor), weight, false}, bits,
+                                CExtAllacator());
 }
 
 Numbers starts(const PolyphaseTable& bank) {
@@ -24,7 +27,8 @@ Numbers starts(const PolyphaseTable& bank) {
 
 Numbers taps(const PolyphaseTable& bank) {
   Numbers all;
-  for (const FilterPhase& phase : bank.phases) all.insert(all.end(), phase.taps.c, phase.taps.c + bank.tap_count);
+  for (const FilterPhase& phase : bank.phases)
+    all.insert(all.end(), phase.taps.c, phase.taps.c + bank.tap_count);
   return all;
 }
 
@@ -37,7 +41,8 @@ void expect_sound(const PolyphaseTable& bank, int bits) {
     for (int k = 0; k < kMaxTaps; ++k) {
       sum += c[k];
       magnitudes += std::abs(c[k]);
-      ASSERT_TRUE(bits > 8 || (std::abs(c[k]) < 128 && c[k] + c[k ^ 1] <= 128)) << "a pair of bytes saturates";
+      ASSERT_TRUE(bits > 8 || (std::abs(c[k]) < 128 && c[k] + c[k ^ 1] <= 128))
+          << "a pair of bytes saturates";
     }
     ASSERT_EQ(sum, 1 << bank.shift);
     ASSERT_LT(magnitudes, bits > 8 ? 65536 : 256);
@@ -59,7 +64,8 @@ TEST(FilterBank, WeightFunctions) {
                 {ScaleFilter{-1}, {1, 0.5625, -0.0625, 0}}};
   for (const auto& c : kCases)
     for (int i = 0; const double x : {0.0, 0.5, 1.5, 2.0})
-      EXPECT_NEAR(cc_select_scale_filter(c.filter)(x), c.at[i++], 1e-6) << static_cast<int>(c.filter) << " at " << x;
+      EXPECT_NEAR(cc_select_scale_filter(c.filter)(x), c.at[i++], 1e-6)
+          << static_cast<int>(c.filter) << " at " << x;
 }
 
 TEST(FilterBank, KnownBanks) {
@@ -118,8 +124,13 @@ TEST(FilterBank, ResampleBanksAtAnyPositionFitTheLanes) {
       for (const int factor : {-4, -2, 1, 2, 4, 8})
         for (float source = -0.5f; source <= 1.5f; source += 0.25f)
           for (const float destination : {-0.5f, -0.2f, 0.0f, 0.25f, 0.5f}) {
-            SCOPED_TRACE(testing::Message() << filter << " by " << factor << " from " << source << " to " << destination);
-            const ResampleFilter request = {factor > 0, std::abs(factor), {source, destination}, cc_select_scale_filter(ScaleFilter{filter}), false};
+            SCOPED_TRACE(testing::Message()
+                         << filter << " by " << factor << " from " << source << " to " << destination);
+            const ResampleFilter request = {factor > 0,
+                                            std::abs(factor),
+                                            {source, destination},
+                                            cc_select_scale_filter(ScaleFilter{filter}),
+                                            false};
             expect_sound(cc_build_resample_bank(request, bits, CExtAllacator()), bits);
           }
 }

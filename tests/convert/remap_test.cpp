@@ -61,7 +61,9 @@ TEST(Remap, EveryPairOfRangesFollowsItsLine) {
       const SampleRows result = remapped(rows, in, out);
       const RangeRemapParams p = cc_remap_params(in, out);
       for (auto& row : rows)
-        for (int& v : row) v = static_cast<int>(std::min<i64>(((std::max<i64>(i64{v} - in.low, 0) * p.scale + p.round) >> p.shift) + out.low, out.high));
+        for (int& v : row)
+          v = static_cast<int>(std::min<i64>(
+              ((std::max<i64>(i64{v} - in.low, 0) * p.scale + p.round) >> p.shift) + out.low, out.high));
       ASSERT_EQ(result, rows);
     }
 }

@@ -15,7 +15,8 @@ namespace {
 // Room for one row between two unreadable pages.
 class FencedRow {
  public:
-  FencedRow() : map_(static_cast<u8*>(mmap(nullptr, kMapped, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0))) {
+  FencedRow()
+      : map_(static_cast<u8*>(mmap(nullptr, kMapped, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0))) {
     mprotect(map_ + kPage, kRoom, PROT_READ | PROT_WRITE);
   }
   FencedRow(const FencedRow&) = delete;
@@ -46,7 +47,8 @@ SampleRows run_stage(const ConversionStage& stage, const RouteStep& step, const 
     const RowWindow window = stage.window(y);
     const u8* src[kMaxWindowRows] = {};
     for (int k = 0; k < window.rows; ++k) {
-      const auto& samples = input[nearest_row(window.first + k * window.step, window.step, step.before.rows(0))];
+      const auto& samples =
+          input[nearest_row(window.first + k * window.step, window.step, step.before.rows(0))];
       u8* const row = window_rows[k].place(samples.size() * in_size, y);
       for (size_t x = 0; x < samples.size(); ++x) std::memcpy(row + x * in_size, &samples[x], in_size);
       src[k] = row;
@@ -84,14 +86,18 @@ RouteStep plane_step(int width, int height, int bits) {
 StagePtr StageCase::build(SimdTier tier) const {
   TransferTables unused;
   StagePtr stage;
-  EXPECT_EQ(builder({step, source, destination, options, options.deinterlace, fields_apart, tier, unused, CExtAllacator()}, stage), kConverted);
+  EXPECT_EQ(builder({step, source, destination, options, options.deinterlace, fields_apart, tier, unused,
+                     CExtAllacator()},
+                    stage),
+            kConverted);
   return stage;
 }
 
 SampleRows StageCase::run(const SampleRows& input) const {
   const SampleRows portable = run_stage(*build(SimdTier::Portable), step, input);
   for (const SimdTier tier : {SimdTier::Sse2, SimdTier::Sse41, SimdTier::Avx2})
-    EXPECT_TRUE(tier > simd_tier(0) || run_stage(*build(tier), step, input) == portable) << "tier " << static_cast<int>(tier);
+    EXPECT_TRUE(tier > simd_tier(0) || run_stage(*build(tier), step, input) == portable)
+        << "tier " << static_cast<int>(tier);
   return portable;
 }
 

@@ -24,8 +24,8 @@ void filter_rows(u8* const dst[], const u8* const src[], int count, const void* 
   for (int k = 0; k < Taps; ++k) rows[k] = src[k];
   u8* __restrict out = dst[0];
   for (int x = 0; x < count; ++x)
-    layout::write<Pel>(out, x,
-                    filtered<Pel, Taps>(p.taps, p.output, [&](int k) { return layout::read<Pel>(rows[k], x); }));
+    layout::write<Pel>(
+        out, x, filtered<Pel, Taps>(p.taps, p.output, [&](int k) { return layout::read<Pel>(rows[k], x); }));
 }
 
 // Outputs `begin` to `end` of a row.
@@ -42,8 +42,8 @@ void filter_span(u8* __restrict out, const u8* row, int begin, int end, const Ro
     };
     const bool inner = j >= p.inner_begin && j < p.inner_end;
     layout::write<Pel>(out, j,
-                    inner ? filtered<Pel, Taps>(p.taps[phase], p.output, inside)
-                          : filtered<Pel, Taps>(p.taps[phase], p.output, nearest));
+                       inner ? filtered<Pel, Taps>(p.taps[phase], p.output, inside)
+                             : filtered<Pel, Taps>(p.taps[phase], p.output, nearest));
     if (++phase == p.phases) {
       phase = 0;
       base += p.period;

@@ -148,9 +148,7 @@ void double_span(u8* out, const u8* row, int begin, int end, const RowFirParams&
     const Words odd =
         odd_phase.across(fir, [&](int k) { return sample_address<Pel>(row, i + odd_start + k); });
     const Words low = Fir::zip_low(even, odd), high = Fir::zip_high(even, odd);
-    u8* const at = sample_address<Pel>(out, 2 * i);
-    store_words(at, first_halves(low, high));
-    store_words(at + sizeof(Words), second_halves(low, high));
+    store_interleaved(sample_address<Pel>(out, 2 * i), low, high);
   });
 }
 
