@@ -61,7 +61,7 @@ Wish Preview::Run(double scale, Wish direction, int& at) const {
   for (at = 0; at < Count(); ++at) {
     const Picture p = At(at);
     if (p.complexity <= 0) break;
-    const double weight = kTypeFactor[p.type] / kPFactor;
+    const double weight = p_units(p.type);
     double bits = p.complexity;
     if (p.type < kPictureB) {
       mean = (mean_count * mean + p.complexity) / (mean_count + 1);
@@ -101,7 +101,7 @@ double ABR_RC::CheckLookahead(const EncFrameContext& c, double scale) const {
                         record_,
                         {record_.type, complexity_, record_.duration},
                         c.lookahead,
-                        {i_bits > 0 ? i_bits : p_bits * kTypeFactor[kPictureI] / kPFactor, p_bits},
+                        {i_bits > 0 ? i_bits : p_bits * p_units(kPictureI), p_bits},
                         gop_length_,
                         !intra || (changes && ahead_.anchor_static < 0.4),
                         intra && (ahead_.anchor_static > 0.4 || (ahead_.anchor_intra < 0.2 && !flash))};

@@ -8,6 +8,9 @@
 namespace h264 {
 
 constexpr double kLeastScale = 0.01;  // in divisions
+// By how much a debt may raise the scale of a P picture. Much less, and the debt of a hard scene is never
+// paid.
+constexpr double kMostPOverspend = 2;
 
 double ABR_RC::OnePassScale(const EncFrameContext& c) {
   const int t = record_.type;
@@ -98,34 +101,12 @@ double ABR_RC::BalanceBits() const {
   return hrd_.IsEnabled() ? std::min(double(hrd_.GetCpbSize()), 1.3 * rate) : 3 * rate;
 }
 
-double ABR_RC::ModelScale(double complexity) {
-  const double power = std::pow(std::max(complexity, 10.0), 0.6);
-  model_factor_ = past_.target > 0 ? ModelFactor() : last_scale_[kPictureP] / power;
-  return power * model_factor_;
-}
-
-// The whole past gives a steady quality through easy and hard scenes. The farther that leads from the average
-// rate, the more it yields to the factor that meets the rate with pictures like the last ones.
-double ABR_RC::ModelFactor() const {
-  // By how many seconds' bits the stream is off, how many make only the average count, and in what time they
-  // shall be made good. At a constant rate nothing but the buffer can hold them: what it can't is filler.
-  double seconds = Overspend() / (bits_per_tick_ * hrd_.GetTickRate()), tolerance = 2, time_to_return = 10;
-  if (hrd_.IsEnabled() && hrd_.IsCbr()) {
-    const double buffer = double(hrd_.GetCpbSize()) / hrd_.GetBitRate();
-    seconds = (0.6 - hrd_.GetFullnessRatio()) * buffer;
-    tolerance = 0.4 * buffer;
-    time_to_return = 2 * buffer;
-  }
-  const double share = std::clamp(1 - seconds / time_to_return, 0.5, 2.0);  // of the average rate
-  const double steady = past_.Factor(), exact = recent_.Factor() / share;
-  if ((exact > steady) != (seconds > 0)) return steady;  // leads back by itself
-  return steady * std::pow(exact / steady, std::min(std::abs(seconds) / tolerance, 1.0));
-}
+double ABR_RC::ModelScale(double complexity) const { return compress_complexity(complexity) / RateFactor(); }
 
 double ABR_RC::BPictureScale() {
   const int t = record_.type;
-  const double base = kTypeFactor[t] / kPFactor;
-  double ratio = b_scale_ratio(t, record_.b_weight);
+  const double base = p_units(t);
+  double ratio = b_scale_ratio(t, record_.grain_percent);
   if (smoothed_complexity_ > 10) ratio = std::clamp(complexity_ / smoothed_complexity_, ratio, 1.5 * ratio);
 
   double anchor = std::max(i_memo_, p_memo_);
@@ -162,7 +143,7 @@ double ABR_RC::AnchorScale(const EncFrameContext& c) {
   // fields: they are to be equally good.
   if (ends_intra_frame_) {
     overspend_ = 1;
-    return scale_of_model_ = last_scale_[kPictureI];
+    return last_scale_[kPictureI] / p_units(kPictureI);
   }
   if (first_picture_) {
     overspend_ = SpendRatio() >= 2 ? 1.1 : std::clamp(Overspend() / BalanceBits() + 1, 1.0, 1.1);
@@ -174,20 +155,20 @@ double ABR_RC::AnchorScale(const EncFrameContext& c) {
   overspend_ = 0.5 * Overspend() / BalanceBits() + 1;
   if (cbr_ && (overspend_ > 1) == (smoothed_complexity_ < complexity_)) smoothed_complexity_ = complexity_;
   const double scale = ModelScale(smoothed_complexity_);
-  const bool intra = record_.type == kPictureI;
-  scale_of_model_ = intra ? WithIntraBias(scale) : PScale(scale);
-  return intra ? scale_of_model_ * overspend_ : scale_of_model_;  // FitToBuffer corrects P pictures
+  return record_.type == kPictureI ? WithIntraBias(scale * overspend_) : PScale(scale);
 }
 
+// Without the correction for overspending: FitToBuffer applies that.
 double ABR_RC::PScale(double scale) {
   // Right after an I picture halfway to its scale, later less and less.
   const double near_i = std::clamp((250 - (record_.number - last_i_number_)) / 250.0, 0.0, 1.0);
   if (i_memo_ > 0) scale -= (scale - i_memo_) * near_i / 2;
 
   const bool alone = ahead_.isolated && ahead_.b_count == 0;
-  const double overspend = overspend_;
-  overspend_ = std::clamp(overspend, alone || near_max_rate_ ? 0.95 : 0.75, 1.2);
-  if ((alone || !cbr_) && SpendRatio() >= 2) overspend_ = 1.3;
+  if (alone || !cbr_) {
+    const double least = alone || near_max_rate_ ? 0.95 : 0.75;
+    overspend_ = SpendRatio() >= 2 ? 1.3 : std::clamp(overspend_, least, kMostPOverspend);
+  }
   if (alone) scale = std::max(scale, p_memo_);
   if (!ahead_.isolated && ahead_.b_count == 0 && overspend_ > 1.05)
     scale *= std::min(ahead_.anchor_intra + 0.95, 1.1);
@@ -205,7 +186,7 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
   const bool buffer = hrd_.IsEnabled();
   const double next_intra = ahead_.anchor_intra, next_static = ahead_.anchor_static;
   const i32 kind = ahead_.anchor_kind;
-  bits_per_scale_[kPictureI] = bits_per_scale_[kPictureP] * kTypeFactor[kPictureI] / kPFactor;
+  bits_per_scale_[kPictureI] = bits_per_scale_[kPictureP] * p_units(kPictureI);
 
   const double highest = !cbr_ && buffer && full >= 0.25 ? 1.05 : 1.1;
   overspend_ = std::clamp(Overspend() / BalanceBits() + 1, near_max_rate_ ? 0.95 : 0.85, highest);
@@ -216,7 +197,9 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
   else if (buffer && next_intra > 0.2 && next_static < 0.4 && overspend_ > 1.01)
     bonus_ = 1.15;
   if (next_intra > 0.35 && next_static < 0.4) bonus_ = 1.15;
-  if ((kind == 1 || kind == 3) && next_static < 0.4) bonus_ = std::max(1.0, bonus_);
+  if ((kind == static_cast<i32>(FrameKind::SceneChange) || kind == static_cast<i32>(FrameKind::Flash)) &&
+      next_static < 0.4)
+    bonus_ = std::max(1.0, bonus_);
 
   double scale = (ahead_.offset + bonus_) * qp_to_scale(kPictureI, smoothed_p_qp_) * 0.9;
   if (c.source_mode == static_cast<i32>(FrameKind::SceneChange)) {

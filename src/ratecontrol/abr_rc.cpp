@@ -2,19 +2,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "ratecontrol/scale.h"
 
 namespace h264 {
 namespace {
 
-// The end of the stream is planned for over this many pictures.
-constexpr i64 kMostPicturesLeft = 100;
+// How long the rate factor remembers. With the whole past it couldn't follow content that turns hard or easy.
+constexpr double kMemorySeconds = 3;
 
-// What the one-pass model remembers, in seconds.
-constexpr double kPast = 60, kRecent = 2;
-
-double p_units(int type) { return kTypeFactor[type] / kPFactor; }
+constexpr double kCbrWeight = 0.7;      // of all pictures in the rate factor
+constexpr double kMostlyHeaders = 0.3;  // from this share of an access unit on they don't count as content
+constexpr int kShortWindow = 4;         // pictures
 
 }  // namespace
 
@@ -37,8 +37,7 @@ void ABR_RC::Init(const CodingContext& coding) {
   }
   if (initialised_) {
     // The model's past now counts as if it had been coded for the new rate.
-    past_.target *= bits_per_tick_ / old_rate;
-    recent_.target *= bits_per_tick_ / old_rate;
+    model_target_bits_ *= bits_per_tick_ / old_rate;
     return;
   }
   initialised_ = true;
@@ -64,12 +63,11 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
   if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) LeavePlan();
   ends_intra_frame_ = c.type == kPictureP && c.frame && c.frame->info.decision == kPictureI;
-  if (needs_estimate_) EstimateFirstScale();
-  needs_estimate_ = false;
+  if (std::exchange(needs_estimate_, false)) ResetModel(EstimateFirstQp());
 
   const int t = record_.type;
   double scale = last_scale_[t];  // of a pre-coded unit: it has none of its own
-  if (forced && !is_precoded(&c)) scale = kPFactor * std::exp2((c.qp - 12) / 6.0);
+  if (forced && !is_precoded(&c)) scale = qp_to_scale(kPictureP, c.qp);
   if (!forced) {
     underflow_ = false;
     scale = pass_ >= 2 ? TwoPassScale() : OnePassScale(c);
@@ -80,13 +78,12 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   return record_.qp = forced ? c.qp : qp;
 }
 
-// More pictures than the first pass had: the rest is coded in one pass. Its model starts anew, from the
-// scales that the plan has reached: an estimate in their place would show as a jump.
+// More pictures than the first pass had: the rest is coded in one pass. Its model starts from the quantiser
+// that the plan has reached: an estimate in its place would show as a jump.
 void ABR_RC::LeavePlan() {
-  constexpr double kSeconds = 3;  // for which the rate counts as met
   pass_ = 1;
   plan_.reset();
-  spent_bits_ = target_bits_ = kSeconds * hrd_.GetTickRate() * bits_per_tick_;
+  if (!needs_estimate_) ResetModel(scale_to_qp(last_scale_[kPictureP]));
 }
 
 i32 ABR_RC::GetStatsRecordCount() const {
@@ -97,21 +94,21 @@ const RcPictureRecord* ABR_RC::GetStatsRecord(i32 number) const {
   return plan_ ? plan_->FindRecord(number) : nullptr;
 }
 
-void ABR_RC::EstimateFirstScale() {
+double ABR_RC::EstimateFirstQp() const {
   const double rate = bits_per_tick_ * gop_length_ * 100000 / ((complexity_ + 1.0) * (gop_length_ + 3.0));
   const int first_qp = settings().FirstQP;
-  const double qp = std::clamp(first_qp >= 1 ? first_qp : 34 - 0.25 * std::sqrt(rate), 10.0, 45.0);
-  for (int t = 0; t < 4; ++t) last_scale_[t] = qp_to_scale(t, qp);
+  return std::clamp(first_qp >= 1 ? first_qp : 34 - 0.25 * std::sqrt(rate), 10.0, 45.0);
 }
 
-// Bits that shall be in the buffer behind this picture, so that the stream ends with the target fullness.
+// The one-pass model has learned nothing yet: not at the start, and not from a second pass.
+void ABR_RC::ResetModel(double first_qp) {
+  for (int t = 0; t < 4; ++t) last_scale_[t] = qp_to_scale(t, first_qp);
+  complexity_sum_ = model_target_bits_ = 0;
+}
+
 i64 ABR_RC::BitsToKeep(const EncFrameContext& c) const {
-  i64 left = 0;
-  if (pass_ >= 2)
-    left = static_cast<i64>(plan_->entries.size() - plan_index_) + 1;
-  else if (c.end_in_sight)
-    left = std::max(c.pictures_left, 1);
-  return left > 0 && left <= kMostPicturesLeft ? hrd_.GetTargetFullness() / left : 0;
+  if (pass_ >= 2) return hrd_.GetEndMargin(static_cast<i64>(plan_->entries.size() - plan_index_) + 1);
+  return c.end_in_sight ? hrd_.GetEndMargin(c.pictures_left) : 0;
 }
 
 RateControl::SizeCheck ABR_RC::CheckPictureSize(const EncFrameContext& c, i64 access_unit_bits,
@@ -171,7 +168,7 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   const int t = record_.type;
   if (!is_precoded(c)) {
     record_.qp = mean_mb_qp();
-    scale_ = last_scale_[t] = qp_to_scale(kPictureP, record_.qp);
+    scale_ = last_scale_[t] = qp_to_scale(t, record_.qp);
   }
   if (final && writer_) {
     RcPictureRecord written = record_;
@@ -185,77 +182,48 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   spent_bits_ += double(access_unit_bits);
   target_bits_ += record_.duration * bits_per_tick_;
   if (t == kPictureI) last_i_number_ = record_.number;
-  if (!is_precoded(c)) {
-    if (pass_ < 2)
-      Learn(c, access_unit_bits);
-    else
-      CompareWithPlan(double(access_unit_bits));
-  }
+  if (!is_precoded(c) && pass_ < 2) Learn(c, access_unit_bits);
   spent_bits_ += double(hrd_.GetFillerBits());
 }
 
-void ABR_RC::Spending::Add(double bits, double factor, double target_bits, double keep) {
-  bits_by_factor = keep * bits_by_factor + bits * factor;
-  target = keep * target + target_bits;
-}
+void ABR_RC::LearnRateFactor(const EncFrameContext* c, double bits) {
+  const int t = record_.type;
+  double weight = t == kPictureI ? std::clamp(gop_length_ * 0.125, 1.0, 4.0) : p_units(t);
+  if (cbr_) weight *= kCbrWeight;
+  const bool all_static = c && c->static_mb_count == c->intra_mb_count + c->inter_mb_count;
+  const bool smoothed = (t != kPictureI && cbr_ && !ends_intra_frame_) || all_static;
+  // Where a plan ends among B pictures, nothing has been smoothed yet.
+  const double complexity = smoothed && !first_picture_ ? smoothed_complexity_ : complexity_;
+  const double content = header_bits_ > kMostlyHeaders * bits ? bits - double(header_bits_) : bits;
 
-// The scales of all pictures follow those that the model gives to P pictures.
-void ABR_RC::LearnFactor(double bits, int qp) {
-  if (model_factor_ <= 0) return;
-  if (record_.type == kPictureP || smoothed_p_count_ == 0)
-    used_factor_ = model_factor_ * qp_to_scale(kPictureP, qp) / scale_of_model_;
-  if (used_factor_ <= 0) return;
-  const double second = bits_per_tick_ * hrd_.GetTickRate();
-  const double target = record_.duration * bits_per_tick_;
-  if (past_.target <= 0) {
-    // The first scale was a guess. A constant rate can't afford to hold on to it.
-    const double weight = (hrd_.IsEnabled() && hrd_.IsCbr() ? 0.03 : 0.3) * second;
-    past_ = recent_ = {weight * used_factor_, weight};
-  }
-  // What the scene before cost says little of the new one.
-  if (record_.type == kPictureI && record_.layer == static_cast<i32>(FrameKind::SceneChange)) {
-    recent_.bits_by_factor *= 0.1;
-    recent_.target *= 0.1;
-  }
-  past_.Add(bits, used_factor_, target, std::exp(-target / (kPast * second)));
-  recent_.Add(bits, used_factor_, target, std::exp(-target / (kRecent * second)));
+  const double keep = std::exp(-record_.duration / (kMemorySeconds * hrd_.GetTickRate()));
+  complexity_sum_ = keep * complexity_sum_ +
+                    content * scale_ / (compress_complexity(complexity) * weight * std::min(1.0, bonus_));
+  model_target_bits_ = keep * model_target_bits_ + record_.duration * bits_per_tick_;
 }
 
 void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   const int t = record_.type;
-  const double bits = double(access_unit_bits), scale = scale_;
-  const double measured = bits * scale / (complexity_ + 1.0);
+  const double measured = double(access_unit_bits) * scale_ / (complexity_ + 1.0);
+  LearnRateFactor(c, double(access_unit_bits));
 
-  double weight = t == kPictureI ? std::clamp(gop_length_ * 0.125, 1.0, 4.0) : p_units(t);
-  if (cbr_) weight *= 0.7;
-  const bool all_static = c && c->static_mb_count == c->intra_mb_count + c->inter_mb_count;
-  const double complexity =
-      (t != kPictureI && cbr_ && !ends_intra_frame_) || all_static ? smoothed_complexity_ : complexity_;
-  const double headers = header_bits_ > 0.3 * bits ? double(header_bits_) : 0;
-  complexity_sum_ +=
-      (bits - headers) * scale / (std::pow(std::max(complexity, 10.0), 0.6) * weight * std::min(1.0, bonus_));
-  LearnFactor(std::max(bits - headers, 1.0), c ? c->qp : record_.qp);
-
-  // Of a picture that hardly changes, headers are all there is: they would be taken for content.
-  i32& seen = complexity_count_[t];
-  mean_complexity_[t] = (mean_complexity_[t] * seen + complexity_) / (seen + 1.0);
-  const bool telling = complexity_ >= 0.1 * mean_complexity_[t];
-  ++seen;
-
-  if (t < kPictureB && telling) {
+  if (t < kPictureB) {
     i32& n = bits_per_scale_count_[t];
     bits_per_scale_[t] = (n * bits_per_scale_[t] + measured) / (n + 1);
-    n = std::min(n + 1, 4);
+    n = std::min(n + 1, kShortWindow);
   }
   if (t == kPictureP && !ends_intra_frame_ && !(c && c->frame && c->frame->group_end)) {
     i32& n = smoothed_p_count_;
     smoothed_p_qp_ = (n * smoothed_p_qp_ + 2 * record_.qp) / (n + 2);
-    n = std::min(n + 1, 4);
+    n = std::min(n + 1, kShortWindow);
   }
   if (t == kPictureP && !(ahead_.isolated && ahead_.b_count == 0)) p_memo_ = last_scale_[t];
   if (t == kPictureI) i_memo_ = last_scale_[t];
 
-  if (seen > 1 && telling) {
+  // Of a picture that hardly changes, headers are all there is: they would be taken for content.
+  i32& seen = complexity_count_[t];
+  mean_complexity_[t] = (mean_complexity_[t] * seen + complexity_) / (seen + 1.0);
+  if (++seen > 1 && complexity_ > 0.1 * mean_complexity_[t]) {
     i32& n = average_count_[t];
     average_bits_per_scale_[t] = (n * average_bits_per_scale_[t] + measured) / (n + 1);
     n = std::min(n + 1, sample_window_[t]);

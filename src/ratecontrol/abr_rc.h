@@ -47,17 +47,11 @@ class ABR_RC final : public RateControl {
     bool isolated = false;  // nothing later refers to the picture
   };
 
-  // What was spent and what should have been, fading with time. Bits fall as the factor of all scales rises.
-  struct Spending {
-    double bits_by_factor = 0, target = 0;
-    void Add(double bits, double factor, double target_bits, double keep);
-    double Factor() const { return bits_by_factor / target; }  // that would have met the target
-  };
-
-  void EstimateFirstScale();
+  double EstimateFirstQp() const;
+  void ResetModel(double first_qp);
   void LeavePlan();
   void Learn(const EncFrameContext* context, i64 bits);
-  void LearnFactor(double bits, int qp);
+  void LearnRateFactor(const EncFrameContext* context, double bits);
   i64 BitsToKeep(const EncFrameContext& context) const;
 
   // One pass (abr_one_pass.cpp).
@@ -70,8 +64,8 @@ class ABR_RC final : public RateControl {
   double IScaleFromPictures(const EncFrameContext& context);
   double WithIntraBias(double scale) const;
   double FitToBuffer(const EncFrameContext& context, double scale);
-  double ModelScale(double complexity);
-  double ModelFactor() const;
+  double ModelScale(double complexity) const;
+  double RateFactor() const { return (model_target_bits_ + 1) / (complexity_sum_ + 1); }
   double Overspend() const { return spent_bits_ - target_bits_; }
   double SpendRatio() const { return target_bits_ > 0 ? spent_bits_ / target_bits_ : 1; }
   double ExcessAt(double scale) const;
@@ -84,9 +78,7 @@ class ABR_RC final : public RateControl {
   bool PredictsUnderflow(double scale) const;
 
   // Two passes (abr_two_pass.cpp).
-  double TwoPassScale();
-  void CompareWithPlan(double bits);
-  double PlanError() const;
+  double TwoPassScale() const;
 
   // From the settings.
   bool cbr_ = false;
@@ -106,16 +98,14 @@ class ABR_RC final : public RateControl {
   bool ends_intra_frame_ = false;  // the second field of an I frame, itself a P picture
   bool underflow_ = false, emergency_at_max_ = false;
 
-  // The one-pass model. Scales are in P units.
+  // The one-pass model. It decides in P units; what it keeps of a coded picture has the factor of its type.
   i32 complexity_ = 0;
   double scale_ = 0;
   double last_scale_[4] = {};
   double i_memo_ = 0, p_memo_ = 0;  // of the last I and P picture, for B pictures
-  double complexity_sum_ = 0;       // bits x scale / complexity^0.6
-  double model_factor_ = 0;         // of the last scale to complexity^0.6
-  double scale_of_model_ = 0;       // what the factor gave, before overspending and the buffer changed it
-  double used_factor_ = 0;          // the factor that would have given the scale in use
-  Spending past_, recent_;
+  // The two sums of the rate factor. Both fade with time.
+  double complexity_sum_ = 0;  // bits x scale / complexity^0.6
+  double model_target_bits_ = 0;
   double smoothed_complexity_ = 0, smoothed_weight_ = 0;
   double smoothed_p_qp_ = 0;
   i32 smoothed_p_count_ = 0;
@@ -134,7 +124,6 @@ class ABR_RC final : public RateControl {
   // Two passes.
   std::shared_ptr<const RatePlan> plan_;
   size_t plan_index_ = 0;
-  Spending against_plan_;                     // its target: what the plan expects at the scales in use
   std::shared_ptr<StatisticsWriter> writer_;  // the writing controller's alone
   const char* statistics_error_ = nullptr;
 };

@@ -145,6 +145,11 @@ void HRD_State::AddOverflowFiller() {
   initial_arrival_ = final_arrival_;
 }
 
+i64 HRD_State::GetEndMargin(i64 pictures_left) const {
+  constexpr i64 kMostPicturesLeft = 100;
+  return pictures_left <= kMostPicturesLeft ? target_fullness_ / std::max<i64>(pictures_left, 1) : 0;
+}
+
 void HRD_State::AddBits(i64 bits) {
   if (!enabled_) return;
   const double seconds = double(bits) / bit_rate_;
@@ -167,8 +172,7 @@ double HRD_State::AdjustTargetBits(double scale, double predicted_bits, int type
   if (!enabled_ || (type == 0 && !adjust_intra)) return scale;
   const double size = double(cpb_size_), fullness = double(fullness_), target = double(target_fullness_);
   double least = scale;
-  // The second pass's plan uses a full buffer where it is worth most.
-  if (cbr_ && pass < 2 && fullness > 0.75 * size) least /= std::min(fullness / (0.75 * size), 1.5);
+  if (cbr_ && fullness > 0.75 * size) least /= std::min(fullness / (0.75 * size), 1.5);
   double adjusted = least;
   const i64 limit = type < 4 ? max_picture_size_[type] : 0;
   if (limit > 0 && predicted_bits > 0.75 * limit) adjusted *= 1.5 * predicted_bits / limit;

@@ -22,6 +22,9 @@ class HRD_State {
   // Constant bit rate, at the end of the stream: more filler, down to the target fullness.
   void AddOverflowFiller();
 
+  // The margin of a picture near the end of the stream, which shall leave the target fullness behind.
+  i64 GetEndMargin(i64 pictures_left) const;
+
   // Bits that were sent beside the pictures.
   void AddBits(i64 bits);
 

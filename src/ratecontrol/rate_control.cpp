@@ -66,15 +66,15 @@ void RateControl::Init(const CodingContext& coding) {
 void RateControl::OpenPicture(EncFrameContext& c) {
   record_ = {};
   record_.type = c.type;
-  record_.layer = c.source_mode;
-  record_.source_value = c.frame ? c.frame->info.level : 0;
+  record_.frame_kind = c.source_mode;
+  record_.pyramid_level = c.frame ? c.frame->info.level : 0;
   record_.flags = static_cast<i32>(c.flags);
   record_.number = c.flags & kPicFrame ? c.display_number >> 1 : c.display_number;
   record_.coding_number = c.coding_number;
   record_.duration = c.duration;
   record_.gop_time = c.cpb_removal_delay;  // at a GOP start since the one before
   record_.next_gop_time = c.cpb_removal_delay + c.duration;
-  record_.b_weight = c.grain_estimate;
+  record_.grain_percent = c.grain_estimate;
   picture_open_ = true;
 }
 

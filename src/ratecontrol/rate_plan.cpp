@@ -13,21 +13,15 @@ constexpr int kMostRounds = 150;
 constexpr i64 kMostVisits = 100'000'000;  // of pictures in one search: a film is planned in seconds
 constexpr size_t kHorizon = 299;          // pictures that a picture's quality still reaches
 
-double scale_of(int qp) { return kPFactor * std::exp2((qp - 12) / 6.0); }
+constexpr double kExact = 0.01, kGoodEnough = 0.025;  // by which a plan misses its target
+constexpr double kNearlyFull = 0.95;                  // of the buffer
+
+double scale_of(int qp) { return qp_to_scale(kPictureP, qp); }
 
 // Pictures over which the buffer is looked after.
 size_t PlanningWindow(const HRD_State& hrd) {
   const double seconds = 1.5 * std::max(1.0, double(hrd.GetCpbSize()) / hrd.GetBitRate());
   return std::max<size_t>(static_cast<size_t>(seconds * hrd.GetTickRate()), 1);
-}
-
-double ArrivingBits(const HRD_State& hrd, const RcPictureRecord& picture) {
-  return picture.duration / hrd.GetTickRate() * hrd.GetBitRate();
-}
-
-// Bits too many in the buffer before the next picture leaves it: at a constant rate they become filler.
-double Excess(const HRD_State& hrd, const RcPictureRecord& last) {
-  return double(hrd.GetFullness()) + ArrivingBits(hrd, last) - 0.98 * hrd.GetCpbSize();
 }
 
 // How the two allocations differ: in what decides the I pictures' scales, and in how far P pictures may
@@ -49,37 +43,38 @@ class Planner {
     tight_ = !steady_rate_ && coding.settings->rate_mode() == RateMode::Vbr &&
              double(hrd.GetBitRate()) < 1.1 * hrd.GetAverageBitRate();
     relative_.resize(pictures_.size());
-    window_ = PlanningWindow(hrd);
     double duration = 0;
     for (const PlannedPicture& p : pictures_) duration += p.record.duration;
-    target_ = duration / hrd.GetTickRate() * double(hrd.GetAverageBitRate());
-    if (steady_rate_) {
-      // At the end the buffer shall hold what was asked for, the more would be filler; or what it held at the
-      // start, so that the stream doesn't take more than its rate.
-      const i64 end = hrd.GetTargetFullness() > 0 ? hrd.GetTargetFullness() : hrd.GetFullness();
-      target_ += double(hrd.GetFullness() - end);
-      bits_at_end_ = end - static_cast<i64>(ArrivingBits(hrd, pictures_.back().record));
-    }
-    target_ = std::max(target_, 1.0);
+    target_ = std::max(duration / hrd.GetTickRate() * double(hrd.GetAverageBitRate()), 1.0);
   }
 
   void Run() {
     WeighPictures();
     Search chosen = Allocate(kSteady);
-    if (!steady_rate_ && chosen.Miss() > 0.025) {
-      const Search other = Allocate(kFree);
-      if (other.Miss() < chosen.Miss()) chosen = other;
-    }
+    if (!steady_rate_) chosen = Choose(chosen, Allocate(kFree));
     ChooseRelativeScales(*chosen.allocation);
-    FitToBuffer(chosen.factor);
+    SetScales(chosen.factor);
+    CheckBuffer();
   }
 
  private:
   struct Search {
     const Allocation* allocation = nullptr;
-    double factor = 1, ratio = 0;  // of the planned bits to the target
+    double factor = 1;  // divides all scales
+    double ratio = 0;   // of the planned bits to the target
+    int rounds = 0;
     double Miss() const { return std::fabs(1 - ratio); }
   };
+
+  // The free allocation gives the better pictures, and may miss by as much more as the rate may vary.
+  Search Choose(const Search& steady, const Search& free) const {
+    if (free.Miss() <= kGoodEnough) return free;
+    const bool alike = steady.rounds == free.rounds || (steady.ratio < 0.5 && free.ratio < 0.5);
+    if (steady.Miss() <= kGoodEnough || alike) return steady;
+    const double leeway =
+        hrd_.IsEnabled() ? hrd_.GetBitRate() / std::max(1.0, double(hrd_.GetAverageBitRate())) : 1;
+    return free.Miss() <= steady.Miss() * leeway ? free : steady;
+  }
 
   double IntraShare(const PlannedPicture& p) const {
     const int fields = p.record.flags & kPicFrame ? 1 : 2;
@@ -113,49 +108,50 @@ class Planner {
     const size_t end = std::min(pictures_.size(), i + 1 + kHorizon);
     if (end == i + 1) return 1;
     double reach = pictures_[i].record.type == kPictureI ? 0.75 : 0.5, terms = 0;
-    int smaller = 0;  // pictures that add little to this one, one after the other
+    int larger = 0;  // pictures that build on this one and cost far more, one after the other
     bool counting = true;
     for (size_t j = i + 1; j < end; ++j) {
       const PlannedPicture& p = pictures_[j];
-      const double share = IntraShare(p);
-      counting = counting && share <= 0.125 && 2 * p.bits < pictures_[i].bits;
-      smaller += counting;
-      if (p.record.type == kPictureP) reach = std::max(0.0, reach - share);
+      const i64 parts = p.record.flags & kPicFrame ? 8 : 4;
+      counting = counting && parts * p.record.intra_mbs <= frame_mbs_ && p.bits > 2 * pictures_[i].bits;
+      larger += counting;
+      if (p.record.type == kPictureP) reach = std::max(0.0, reach - IntraShare(p));
       terms += std::max(0.5, 1 - reach * reach);
     }
-    const double n = smaller;
-    const double gain = smaller >= 8 ? n / (8 + n) + 1 : n * n * n / 2500 + 1;
+    const double n = larger;
+    const double gain = larger >= 8 ? n / (8 + n) + 1 : n * n * n / 2500 + 1;
     return gain * (end - i - 1) / terms;
   }
+
+  double OwnScale(size_t i) const { return std::pow(std::max(pictures_[i].coming_bits, 10.0), 0.2); }
 
   // Scales among each other; a common factor then makes the size right. The more builds on a picture, the
   // finer it is coded.
   void ChooseRelativeScales(const Allocation& how) {
     const size_t count = pictures_.size();
-    const auto own_scale = [&](size_t i) { return std::pow(std::max(pictures_[i].coming_bits, 10.0), 0.2); };
     HostVector<double> wanted(relative_.get_allocator().pair);
     wanted.resize(count);
     for (size_t i = 0; i < count; ++i)
       wanted[i] =
-          own_scale(i) / std::clamp(pictures_[i].importance, how.least_importance, how.most_importance);
+          OwnScale(i) / std::clamp(pictures_[i].importance, how.least_importance, how.most_importance);
     for (size_t i = 0; i < count; ++i)
       if (pictures_[i].record.type == kPictureP) relative_[i] = LimitByNeighbours(wanted, i);
 
-    double anchor = own_scale(0);
+    double anchor = OwnScale(0);
     bool first = true;
     for (size_t i = 0; i < count; ++i) {
       const PlannedPicture& p = pictures_[i];
       if (p.record.type == kPictureI) {
         const double following = ScaleOfFollowing(i);
-        const double finer = std::clamp(p.importance, kPFactor / kTypeFactor[kPictureI], 2.0);
-        anchor = following > 0 ? following : own_scale(i);
-        relative_[i] = (how.own_intra_scale ? std::max(own_scale(i), anchor) : anchor) / finer;
+        const double finer = std::clamp(p.importance, 1 / p_units(kPictureI), 2.0);
+        anchor = following > 0 ? following : OwnScale(i);
+        relative_[i] = (how.own_intra_scale ? std::max(OwnScale(i), anchor) : anchor) / finer;
         if (first && following > 0) relative_[i] = std::min(relative_[i], 0.85 * following);
         first = false;
       } else if (p.record.type == kPictureP) {
         anchor = relative_[i];
       } else {
-        relative_[i] = anchor * b_scale_ratio(p.record.type, p.record.b_weight);
+        relative_[i] = anchor * b_scale_ratio(p.record.type, p.record.grain_percent);
       }
     }
   }
@@ -176,133 +172,81 @@ class Planner {
   double ScaleOfFollowing(size_t i) const {
     double sum = 0;
     int count = 0;
-    const size_t end = std::min(pictures_.size(), i + 1 + kHorizon);
-    for (size_t j = i + 1; j < end && pictures_[j].record.type != kPictureI; ++j)
+    const size_t last = i + plan_.PicturesToNextKey(i);
+    for (size_t j = i + 1; j <= last; ++j)
       if (pictures_[j].record.type == kPictureP) sum += relative_[j], ++count;
     return count ? sum / count : 0;
   }
 
-  // Looks for the factor with which the whole has the size that the average rate allows.
+  // Far too fine, as a rule: the search comes from above.
+  double StartFactor() const {
+    double total = 0;
+    for (size_t i = 0; i < pictures_.size(); ++i) total += pictures_[i].BitsAt(OwnScale(i));
+    const double factor = total / target_ * (steady_rate_ ? 100 : tight_ ? 400 : 50);
+    return factor < 0.001 ? 1 : factor;
+  }
+
+  // Looks for the factor with which the whole has the size that the average rate allows. Plain sums lead near
+  // it; only there the buffer has its say, and a round without progress counts. At a constant rate it never
+  // has: a full or empty buffer would hide a factor that is off.
   Search Allocate(const Allocation& how) {
     ChooseRelativeScales(how);
-    double total = 0;
-    for (size_t i = 0; i < pictures_.size(); ++i) total += pictures_[i].BitsAt(relative_[i]);
-
-    visits_ = 0;
-    Search best{&how};
-    double factor = std::max(total / target_, 0.001);
-    int since_best = 0;
-    for (int round = 1; round <= kMostRounds; ++round) {
-      const double ratio = FitToBuffer(factor) / target_;
-      const Search now{&how, factor, ratio};
-      const bool better = round == 1 || now.Miss() < best.Miss() - 0.001;
-      since_best = better ? 0 : since_best + 1;
-      if (better) best = now;
-      if (now.Miss() < 0.01 || since_best > (tight_ ? 3 : 10) || visits_ > kMostVisits) break;
-      if (ratio > 1)
-        factor *= ratio < 1.015 ? 1.015 : hrd_.IsEnabled() ? std::min(ratio, 1.5) : ratio;
+    const double tolerance = tight_ ? 0.95 : 0.8;
+    const int patience = tight_ ? 3 : 10;
+    const i64 most_checks =
+        std::max<i64>(kMostVisits / i64(pictures_.size() * PlanningWindow(hrd_)), patience);
+    Search now{&how, StartFactor()}, best;
+    int near_rounds = 0, since_best = 0;
+    while (++now.rounds <= kMostRounds) {
+      now.ratio = SetScales(now.factor) / target_;
+      const bool near = near_rounds > 0 || (now.ratio >= tolerance && now.ratio <= 1 / tolerance);
+      const bool bound = near && hrd_.IsEnabled() && !steady_rate_;
+      if (bound) now.ratio = CheckBuffer() / target_;
+      near_rounds += near;
+      if (now.rounds == 1 || near_rounds == 1 || now.Miss() < best.Miss())
+        best = now, since_best = 0;
       else
-        factor *= std::clamp(ratio, 0.875, 0.975);
+        since_best += near;
+      if ((now.Miss() < kExact && now.rounds >= 2) || since_best > patience ||
+          (bound && near_rounds >= most_checks))
+        break;
+      now.factor /= Step(now.ratio, tight_ || bound);
     }
+    best.rounds = now.rounds;
     return best;
   }
 
-  void SetScales(size_t begin, size_t end) {
-    for (size_t i = begin; i < end; ++i) SetScale(pictures_[i], relative_[i] * factor_);
+  static double Step(double ratio, bool cautious) {
+    if (ratio <= 1) return std::clamp(ratio, 0.875, 0.975);
+    return std::max(cautious ? std::min(ratio, 1.5) : ratio, 1.015);
   }
 
-  // A place in the plan, with the buffer as it stands there.
-  struct Point {
-    HRD_State hrd;
-    size_t index = 0;
-    double bits = 0, filler = 0;  // spent before
-    i32 last_i = 0;
-    double p_scale = 0;
-  };
-
-  // Changes scales until the buffer neither runs dry nor, at a constant rate, over. Returns the expected bits
-  // of all pictures.
-  double FitToBuffer(double factor) {
-    factor_ = factor;
-    SetScales(0, pictures_.size());
-    const i64 most_visits = visits_ + 100 * static_cast<i64>(pictures_.size());
-    Point now{hrd_};
-    while (now.index < pictures_.size()) {
-      size_t end = std::min(pictures_.size(), now.index + 4 * window_), changed_end = now.index;
-      Stretch ahead = RunBuffer(now, end);
-      for (int steps = 20; ahead.change != 1 && steps > 0 && visits_ < most_visits; --steps) {
-        end = ahead.decisive + 1;
-        changed_end = std::max(changed_end, end);
-        if (!Rescale(now.index, end, ahead.change)) steps = 1;
-        ahead = RunBuffer(now, end);
-      }
-      now = ahead.end;
-      now.hrd.AddBits(-now.hrd.GetUnderflowBits());         // what can't get any smaller will be skipped
-      if (steady_rate_) SetScales(now.index, changed_end);  // those behind a surplus have to be judged anew
+  // Returns the expected bits of all pictures.
+  double SetScales(double factor) {
+    double sum = 0;
+    for (size_t i = 0; i < pictures_.size(); ++i) {
+      SetScale(pictures_[i], relative_[i] / factor);
+      sum += pictures_[i].bits;
     }
-    return now.bits;
+    return sum;
   }
 
-  // Pictures that share a buffer: what is saved before it was full is of no use behind it.
-  struct Stretch {
-    Point end;
-    size_t decisive = 0;  // up to this one all have to save, or to spend, alike
-    double change = 1;    // of their scales
-  };
-
-  Stretch RunBuffer(const Point& from, size_t end) {
-    Stretch s{from};
-    Point& at = s.end;
-    double worst = 0;  // share of the bits that is missing; below 0: that becomes filler
-    while (at.index < end) {
-      const size_t index = at.index++;
-      ++visits_;
-      PlannedPicture& p = pictures_[index];
-      Limit(p, at);
-      p.bits_before = at.bits + at.filler;
-      i64 keep = plan_.BitsToKeep(index, hrd_);
-      if (index + 1 == pictures_.size()) keep = std::max(keep, bits_at_end_);
-      at.hrd.UpdateAfterPicture(static_cast<i64>(std::ceil(p.bits)), keep, p.record);
-      at.bits += p.bits;
-      at.filler += double(at.hrd.GetFillerBits());
-
-      double lack = double(at.hrd.GetUnderflowBits());
-      if (steady_rate_ && lack == 0)
-        lack = std::min(-(Excess(at.hrd, p.record) + at.filler - from.filler), 0.0);
-      const double share = lack / std::max(at.bits - from.bits, 1.0);
-      if (share * worst < 0) break;  // the end of what these pictures can do for each other
-      if (std::fabs(share) > std::fabs(worst)) {
-        worst = share;
-        s.decisive = index;
-        s.change = (share > 0 ? 1.002 : 0.998) / std::max(1 - share, 0.5);
-      }
-      if (worst != 0 && index > s.decisive + window_) break;
-      if (!steady_rate_ && at.hrd.GetFullnessRatio() > 0.9) break;
+  // Codes the pictures on paper, each with the scale that the buffer allows it. Returns their bits, with
+  // filler.
+  double CheckBuffer() {
+    HRD_State hrd = hrd_;
+    RatePlan::Past past{hrd, 0, 0};
+    double sum = 0;
+    for (size_t i = 0; i < pictures_.size(); ++i) {
+      PlannedPicture& p = pictures_[i];
+      p.bits_before = sum;
+      SetScale(p, plan_.FitToBuffer(i, p.scale, p.record, past));
+      hrd.UpdateAfterPicture(static_cast<i64>(std::ceil(p.bits)), 0, p.record);
+      if (p.record.type == kPictureI) past.last_i_number = p.record.number;
+      if (p.record.type == kPictureP) past.p_scale = p.scale;
+      sum += p.bits + double(hrd.GetFillerBits());
     }
-    return s;
-  }
-
-  // The picture's scale with regard to the others before it.
-  void Limit(PlannedPicture& p, Point& at) const {
-    const i32 type = p.record.type;
-    double scale = p.scale;
-    if (type >= kPictureB && at.p_scale > 0)
-      scale = std::max(scale, at.p_scale * b_scale_ratio(type, p.record.b_weight));
-    const i32 since_i = p.record.number - at.last_i;
-    SetScale(p, at.hrd.AdjustTargetBits(scale, p.BitsAt(scale), type, 2, since_i, false));
-    if (type == kPictureI) at.last_i = p.record.number;
-    if (type == kPictureP) at.p_scale = p.scale;
-  }
-
-  // False when all the pictures are at the limit already.
-  bool Rescale(size_t first, size_t end, double change) {
-    const double limit = change > 1 ? max_scale_ : min_scale_;
-    bool changed = false;
-    for (size_t i = first; i < end; ++i) {
-      changed |= pictures_[i].scale != limit;
-      SetScale(pictures_[i], pictures_[i].scale * change);
-    }
-    return changed;
+    return sum;
   }
 
   void SetScale(PlannedPicture& p, double scale) const {
@@ -313,16 +257,12 @@ class Planner {
   RatePlan& plan_;
   HostVector<PlannedPicture>& pictures_;
   HostVector<double> relative_;  // scales, by picture
-  double factor_ = 1;            // of all of them
   const HRD_State& hrd_;
   i32 frame_mbs_ = 1;
   double min_scale_ = 0, max_scale_ = 0;
   bool steady_rate_ = false;
-  bool tight_ = false;   // the largest rate is hardly above the average
-  double target_ = 1;    // bits
-  i64 bits_at_end_ = 0;  // in the buffer
-  size_t window_ = 1;    // pictures
-  i64 visits_ = 0;       // of pictures by the buffer model
+  bool tight_ = false;  // the largest rate is hardly above the average
+  double target_ = 1;   // bits
 };
 
 }  // namespace
@@ -339,10 +279,23 @@ double PlannedPicture::BitsAt(double at_scale) const {
   return residual * std::pow(first_scale / s, 1.1) + header * std::sqrt(ratio) + other;
 }
 
-i64 RatePlan::BitsToKeep(size_t index, const HRD_State& hrd) const {
-  const size_t left = entries.size() - index;
-  const i64 target = left <= 100 ? hrd.GetTargetFullness() / static_cast<i64>(left) : 0;
-  return std::max(target, hrd.GetCpbSize() / 20);  // for what the plan gets wrong
+size_t RatePlan::PicturesToNextKey(size_t index) const {
+  const size_t end = std::min(entries.size(), index + 1 + kHorizon);
+  size_t next = index + 1;
+  while (next < end && entries[next].record.type != kPictureI) ++next;
+  return next - index - 1;
+}
+
+double RatePlan::FitToBuffer(size_t index, double scale, const RcPictureRecord& record,
+                             const Past& past) const {
+  constexpr int kPass = 2;
+  const PlannedPicture& p = entries[index];
+  if (record.type >= kPictureB)
+    scale = std::max(scale, past.p_scale * b_scale_ratio(record.type, record.grain_percent));
+  else
+    scale *= BufferPressure(index, p.BitsAt(scale), record, past.hrd);
+  const i32 since_i = record.number - past.last_i_number;
+  return past.hrd.AdjustTargetBits(scale, p.BitsAt(scale), record.type, kPass, since_i, false);
 }
 
 double RatePlan::BufferPressure(size_t index, double bits, const RcPictureRecord& record,
@@ -350,7 +303,9 @@ double RatePlan::BufferPressure(size_t index, double bits, const RcPictureRecord
   if (!hrd.IsEnabled()) return 1;
   const size_t end = std::min(entries.size(), index + PlanningWindow(hrd));
   HRD_State state = hrd;
-  double planned = 0;
+  const double size = double(hrd.GetCpbSize());
+  double planned = 0, largest = 0;  // bits
+  double lack = 0;                  // the worst, as a share of the bits that get through up to there
   RcPictureRecord r = record;
   for (size_t i = index; i < end; ++i) {
     if (i > index) {  // the groups needn't begin where those of the first pass did
@@ -361,13 +316,19 @@ double RatePlan::BufferPressure(size_t index, double bits, const RcPictureRecord
       r.next_gop_time = r.gop_time + r.duration;
     }
     planned += bits;
-    state.UpdateAfterPicture(static_cast<i64>(std::ceil(bits)), BitsToKeep(i, hrd), r);
-    if (state.GetUnderflowBits() > 0)
-      return 1 + std::min(1.1 * state.GetUnderflowBits() / std::max(planned, 1.0), 1.0);
-    const double excess = Excess(state, r);
-    if (hrd.IsCbr() && excess > 0) return 1 / (1 + std::min(excess / std::max(planned, 1.0), 0.12));
+    state.UpdateAfterPicture(static_cast<i64>(std::ceil(bits)),
+                             hrd.GetEndMargin(static_cast<i64>(entries.size() - i)), r);
+    largest = std::max(largest, bits);
+    // A picture at the largest QP can't yield: there has to be room for one that comes out larger than
+    // planned.
+    const double room = std::min(1.5 * largest, 0.25 * size), level = double(state.GetFullness());
+    const double missing = std::max(1.1 * double(state.GetUnderflowBits()), room - level);
+    lack = std::max(lack, missing / std::max({planned - missing, 0.1 * planned, 1.0}));
+    const double excess = level - kNearlyFull * size;
+    if (excess > 0 && lack > 0) break;  // what is saved now is of no use behind a full buffer
+    if (excess > 0 && hrd.IsCbr()) return 1 / (1 + std::min(excess / std::max(planned, 1.0), 1.0));
   }
-  return 1;
+  return 1 + lack;
 }
 
 const RcPictureRecord* RatePlan::FindRecord(i32 number) const {

@@ -28,16 +28,26 @@ struct RatePlan {
   // By display order, counted from the first record in use; null when there is none.
   const RcPictureRecord* FindRecord(i32 number) const;
 
+  // How many entries follow one before the next I picture, as far as its quality reaches.
+  size_t PicturesToNextKey(size_t index) const;
+
+  // What the pictures before an entry have left, on paper or in the stream.
+  struct Past {
+    const HRD_State& hrd;
+    double p_scale;  // of the last P picture
+    i32 last_i_number;
+  };
+  // The scale that the buffer allows an entry in place of `scale`, when it is coded as `record` says.
+  double FitToBuffer(size_t index, double scale, const RcPictureRecord& record, const Past& past) const;
+
+  HostVector<PlannedPicture> entries;  // in coding order
+  HostVector<i32> by_number;           // index of the entry with that picture number, or -1
+
+ private:
   // Runs a copy of the buffer through the next planned pictures, the first one with `bits`. Above 1: by how
   // much it shall shrink so that none comes too late; below 1: by how much it may grow before filler is
   // needed.
   double BufferPressure(size_t index, double bits, const RcPictureRecord& record, const HRD_State& hrd) const;
-
-  // Bits that shall stay in the buffer behind a picture.
-  i64 BitsToKeep(size_t index, const HRD_State& hrd) const;
-
-  HostVector<PlannedPicture> entries;  // in coding order
-  HostVector<i32> by_number;           // index of the entry with that picture number, or -1
 };
 
 // Reads the statistics and plans. Null, with the reason, when they can't be used.

@@ -10,10 +10,16 @@ namespace h264 {
 inline constexpr double kTypeFactor[5] = {0.47, 0.65, 0.8, 0.7, 0.65};
 inline constexpr double kPFactor = 0.65;
 
-// Of a B picture's scale to that of the P pictures round it; `b_weight`: percent by which it keeps to theirs.
-inline double b_scale_ratio(int type, int b_weight) {
-  const double grain = std::clamp(b_weight / 100.0, 0.0, 1.0);
-  return (1 - grain) * (kTypeFactor[type] / kPFactor) + grain;
+// Of a type's scale to a P picture's at the same QP.
+inline double p_units(int type) { return kTypeFactor[type] / kPFactor; }
+
+// The scale follows complexity less than bits do: what is hard gets more bits, but not all that it asks for.
+inline double compress_complexity(double complexity) { return std::pow(std::max(complexity, 10.0), 0.6); }
+
+// Of a B picture's scale to that of the P pictures round it: the grainier, the nearer to theirs.
+inline double b_scale_ratio(int type, int grain_percent) {
+  const double grain = std::clamp(grain_percent / 100.0, 0.0, 1.0);
+  return (1 - grain) * p_units(type) + grain;
 }
 
 inline double qp_to_scale(int type, double qp) { return std::exp2((qp - 12) / 6) * kTypeFactor[type]; }

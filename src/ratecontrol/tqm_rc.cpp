@@ -74,7 +74,7 @@ double TQM_RC::AnchorScale() const {
 }
 
 double TQM_RC::BPictureScale() const {
-  const double least = b_scale_ratio(record_.type, record_.b_weight);
+  const double least = b_scale_ratio(record_.type, record_.grain_percent);
   const double share = complexity_ / std::max(complexity_sum_, 1.0);
   return std::clamp(share, least, 1.5 * least) * last_scale_[kPictureP] * b_ratio_;
 }

@@ -7,12 +7,12 @@ namespace h264 {
 
 // One coded picture. Its bytes are also one record of the two-pass statistics file.
 struct RcPictureRecord {
-  i32 type = 0;          // PictureType
-  i32 layer = 0;         // the frame's FrameKind
-  i32 source_value = 0;  // the frame's pyramid level
-  i32 flags = 0;         // PictureFlag
-  i32 qp = 0;            // 52: not coded
-  i32 number = 0;        // display order; fields count singly
+  i32 type = 0;        // PictureType
+  i32 frame_kind = 0;  // FrameKind
+  i32 pyramid_level = 0;
+  i32 flags = 0;   // PictureFlag
+  i32 qp = 0;      // 52: not coded
+  i32 number = 0;  // display order; fields count singly
   i32 coding_number = 0;
   i32 duration = 0;       // clock ticks
   i32 gop_time = 0;       // ticks since the last GOP start
@@ -21,9 +21,9 @@ struct RcPictureRecord {
   i32 header_bits = 0;
   i32 other_bits = 0;  // picture bits beyond the two above
   i32 intra_mbs = 0;
-  i32 coded_mbs = 0;    // others with residual
-  i32 uncoded_mbs = 0;  // others without, skipped ones included
-  i32 b_weight = 0;     // grain estimate in percent; read for B pictures
+  i32 coded_mbs = 0;      // others with residual
+  i32 uncoded_mbs = 0;    // others without, skipped ones included
+  i32 grain_percent = 0;  // by which a B picture keeps to the scale of the P pictures
 };
 static_assert(sizeof(RcPictureRecord) == 68);
 

@@ -84,6 +84,7 @@ class Session {
       result_.most_codings = std::max(result_.most_codings, p.codings);
     }
     result_.bit_rate = bits / seconds;
+    result_.filler = filler_bits_ / bits;
     result_.codings = codings / result_.pictures.size();
     return std::move(result_);
   }
@@ -247,6 +248,7 @@ class Session {
     const i64 written = c.slice_bits + kHeaderBits + f.pad_bits + padding;
     writing_->EndPicture(&c, written, true);
     unit.bits = double(written + 8 * writing_->GetFillerBytes());
+    filler_bits_ += 8.0 * writing_->GetFillerBytes();
     result_.units.push_back(unit);
     result_.pictures.push_back(
         {c.type, c.qp, i64(unit.bits), c.slice_bits, f.pad_bits, f.attempts, c.emergency != 0});
@@ -265,6 +267,7 @@ class Session {
   std::deque<std::unique_ptr<Flight>> flights_;
   ModelResult result_;
   i64 time_ = 0, gop_start_ = 0;
+  double filler_bits_ = 0;
   u32 random_ = 1;
 };
 

@@ -41,6 +41,7 @@ struct ModelResult {
   std::vector<ModelPicture> pictures;  // in coding order
   std::vector<annex_c::AccessUnit> units;
   double bit_rate = 0;  // measured
+  double filler = 0;    // its share of the stream
   int most_codings = 0;
   double codings = 0;  // mean
   std::string log;     // for failures
