@@ -211,14 +211,16 @@ void filter_row_lanes(u8* const dst[], const u8* const src[], int count, const v
   const auto& p = *static_cast<const RowFirParams*>(params);
   const int begin = (p.inner_begin + 1) & ~1, end = p.inner_end & ~1;
   if (end - begin < 2 * FirLanes<Pel>::kStep) return filter_span<Pel, Taps>(dst[0], src[0], 0, count, p);
+  // The ends come first: before a tail call g++ 12 leaves the upper halves of the registers in use, and the
+  // thread's SSE code then runs at half its speed.
   filter_span<Pel, Taps>(dst[0], src[0], 0, begin, p);
+  filter_span<Pel, Taps>(dst[0], src[0], end, count, p);
   if (p.ratio == RowRatio::Half)
     halve_span<Pel, Taps>(dst[0], src[0], begin, end, p);
   else if (p.ratio == RowRatio::Double)
     double_span<Pel, Taps>(dst[0], src[0], begin, end, p);
   else
     gather_span<Pel>(dst[0], src[0], begin, end, p);
-  filter_span<Pel, Taps>(dst[0], src[0], end, count, p);
 }
 
 }  // namespace
