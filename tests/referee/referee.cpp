@@ -169,6 +169,13 @@ Video decode_file(const std::string& path) {
   return video;
 }
 
+Bytes unpack(const Bytes& pictures, const std::string& input, const std::string& planar) {
+  const File output, messages;
+  const std::string command =
+      "ffmpeg -nostdin " + input + " -i pipe:0 -pix_fmt " + planar + " -f rawvideo pipe:1";
+  return run(command, File(pictures), output, messages) == 0 ? output.content() : Bytes{};
+}
+
 std::string difference(const Video& decoded, const Bytes& reconstruction) {
   const Bytes& shown = decoded.samples;
   const auto [ours, theirs] =

@@ -48,6 +48,10 @@ void append_plane(Bytes& video, const Pel* plane, ptrdiff_t stride, int width, i
   }
 }
 
+// Raw pictures as the decoder unpacks them into its pixel format `planar`; empty when it fails. `input` tells
+// it what they are: "-f rawvideo -pixel_format yuyv422 -video_size 48x4".
+Bytes unpack(const Bytes& pictures, const std::string& input, const std::string& planar);
+
 // What the stream says about itself, by the names that ffprobe gives: "profile" ("High"), "level" ("40"),
 // "width", "height", "pix_fmt", "field_order" ("progressive", "tt", "bb"), ... Empty when it can't be read.
 std::map<std::string, std::string> probe(const Bytes& stream);

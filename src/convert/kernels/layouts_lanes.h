@@ -79,36 +79,65 @@ struct Places<4> {
   }
 };
 
+// Eight pixels are read and written as their first 16 bytes and their last 16.
+//
 // Interleaving the two halves of 24 samples takes sample k to place 2k modulo 23. Done three times, it takes
-// component c of pixel n from 3n + c to 8c + n.
+// component c of pixel n from 3n + c to 8c + n; parting even and odd places undoes it.
 template <>
 struct Places<3> {
-  static constexpr int kPitch = 24, kRounds = 3;
+  static constexpr int kPitch = 24, kBackStart = kPitch - 16, kRounds = 3;
   PixelWords at[3];
 
-  Places interleaved() const {
-    const auto upper = [](PixelWords words) { return interleave_high64(words, words); };
-    return {{interleave_low(at[0], upper(at[1])), interleave_low(upper(at[0]), at[2]),
-             interleave_low(at[1], upper(at[2]))}};
-  }
-  Places deinterleaved() const {
-    const PixelWords first_odd = next_lane(at[0]);
-    return {{even_lanes(at[0], at[1]), even_lanes(at[2], first_odd), odd_lanes(at[1], at[2])}};
+#ifdef __SSSE3__
+  // For a shuffle of the 16 bytes from `start` on: those of one place, widened; zeros for all beyond them.
+  struct Picks {
+    static constexpr u8 kZero = 0x80;
+    u8 bytes[16] = {};
+
+    constexpr Picks(int place, int start) {
+      for (int n = 0; n < 8; ++n) {
+        const int index = 3 * n + place - start;
+        bytes[2 * n] = index >= 0 && index < 16 ? static_cast<u8>(index) : kZero;
+        bytes[2 * n + 1] = kZero;
+      }
+    }
+  };
+
+  template <int Place>
+  static PixelWords pick(PixelBytes front, PixelBytes back) {
+    static constexpr Picks kFront(Place, 0), kBack(Place, kBackStart);
+    return PixelWords{shuffle(front, U8x16::load(kFront.bytes)).v} |
+           PixelWords{shuffle(back, U8x16::load(kBack.bytes)).v};
   }
 
-  static Places load(const u8* p) {
-    const PixelBytes front = load_eights(p, kPitch), back = load_eights(p + 8, kPitch),
-                     zero = PixelBytes::splat(0);
+  static Places apart(PixelBytes front, PixelBytes back) {
+    return {{ pick<0>(front, back), pick<1>(front, back), pick<2>(front, back) }};
+  }
+#else
+  static Places apart(PixelBytes front, PixelBytes back) {
+    const PixelBytes zero = PixelBytes::splat(0);
+    const auto upper = [](PixelWords words) { return interleave_high64(words, words); };
     Places places = {
         {{interleave_low(front, zero).v}, {interleave_high(front, zero).v}, {interleave_high(back, zero).v}}};
-    for (int k = 0; k < kRounds; ++k) places = places.interleaved();
+    for (int k = 0; k < kRounds; ++k) {
+      const auto [a, b, c] = places.at;
+      places = {{interleave_low(a, upper(b)), interleave_low(upper(a), c), interleave_low(b, upper(c))}};
+    }
     return places;
+  }
+#endif
+
+  static Places load(const u8* p) {
+    return apart(load_eights(p, kPitch), load_eights(p + kBackStart, kPitch));
   }
   void store(u8* p) const {
     Places samples = *this;
-    for (int k = 0; k < kRounds; ++k) samples = samples.deinterleaved();
+    for (int k = 0; k < kRounds; ++k) {
+      const auto [a, b, c] = samples.at;
+      samples = {{even_lanes(a, b), even_lanes(c, next_lane(a)), odd_lanes(b, c)}};
+    }
     store_eights(pack_bytes(samples.at[0], samples.at[1]), p, kPitch);
-    store_eights(pack_bytes(samples.at[1], samples.at[2]), p + 8, kPitch);
+    store_eights(pack_bytes(samples.at[1], samples.at[2]), p + kBackStart, kPitch);
   }
 };
 
@@ -136,6 +165,13 @@ struct InLanes<Words<u8, First, Second, Third, Rest>> {
 
 }  // namespace layout
 
+// The engine hands over whole vectors, so this is compiled for size.
+template <class From, class Op, class To>
+[[gnu::cold, gnu::noinline]] void last_pixels(u8* const dst[], const u8* const src[], int first, int count,
+                                              const void* params) {
+  rest_of_row<From, Op, To>(dst, src, first, count, params);
+}
+
 // Op maps PixelLanes as its Op::Plain maps a pixel; that one finishes the row.
 template <class From, class Op, class To>
 [[gnu::flatten]] void lanes_row(u8* const dst[], const u8* const src[], int count, const void* params) {
@@ -147,7 +183,7 @@ template <class From, class Op, class To>
   const int whole = count - count % PixelWords::kLanes;
   for (int i = 0; i < whole; i += PixelWords::kLanes)
     layout::InLanes<To>::put(to, i, op(layout::InLanes<From>::get(from, i)));
-  rest_of_row<From, typename Op::Plain, To>(dst, src, whole, count, params);
+  if (whole < count) last_pixels<From, typename Op::Plain, To>(dst, src, whole, count, params);
 }
 
 }  // namespace

@@ -1,0 +1,238 @@
+// The arithmetic between YUV and RGB: known colours, and a model that knows only Kr and Kb.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <random>
+
+#include "convert/params_support.h"
+#include "convert/rows_support.h"
+
+namespace h264 {
+namespace {
+
+using namespace format;
+
+constexpr float kNaN = std::numeric_limits<float>::quiet_NaN(),
+                kInfinity = std::numeric_limits<float>::infinity();
+
+PairOptions bt601(bool full_range) {
+  return {.full_range = full_range,
+          .source = with_luma_weights(0.299f, 0.114f),
+          .destination = with_luma_weights(0.299f, 0.114f)};
+}
+const PairOptions k601 = bt601(true), k601Video = bt601(false), k709 = {}, k709Video = {.full_range = false};
+
+void expect_pixel(const PairKernel& kernel, const FormatParams& params, const Row& input, const Row& output) {
+  constexpr int kCount = 35;  // for every vector loop and its tail
+  EXPECT_EQ(kernel.run(repeated(input, kernel.source, 1, kCount), kCount, params),
+            repeated(output, kernel.destination, 1, kCount))
+      << kernel.name() << " of " << testing::PrintToString(input);
+}
+
+// Planes are Y, Cr, Cb.
+TEST(RowColours, KnownAnswers) {
+  const Row colour = {100, 200, 50};
+  const struct {
+    const PairOptions& options;
+    PixelFormat from, to;
+    Row input, fixed, in_float = fixed;
+  } cases[] = {
+      {k601, kI444, kR24P, colour, {201, 75, 0}},
+      {k601, kI444, kBGRA, colour, {0, 75, 201, 255}},
+      {k601, kI444, kARGB, colour, {255, 201, 75, 0}},
+      {k601, kI444, kRGBA, colour, {201, 75, 0, 255}},
+      {k601, kI444, kBGR4, colour, {0, 75, 201, 0}},
+      {k601, kI444, kRGB3, {10, 200, 128}, {111, 0, 10}},
+      {k601, kI444, kBGR3, {10, 200, 128}, {10, 0, 111}},
+      {k601, kI444, kR555, colour, words({0x6520})},
+      {k601, kI444, kR565, colour, words({0xCA40})},
+      {k601, kVUYA, kARGB, {200, 50, 100, 7}, {7, 201, 75, 0}},
+      {k601, kVUYA, kBGRA, {200, 50, 100, 7}, {0, 75, 201, 7}},
+      {k601, kAYUV, kARGB, {7, 100, 50, 200}, {7, 201, 75, 0}},
+      {k601, kAYUV, kBGRA, {7, 100, 50, 200}, {0, 75, 201, 7}},
+      {k601, kI444, kR24P, {81, 240, 90}, {238, 14, 14}},
+      {k601, kI444, kR24P, {145, 34, 54}, {13, 238, 14}},
+      {k601, kI444, kR24P, {255, 255, 255}, {255, 121, 255}},
+      {k601, kI444, kR24P, {0, 3, 75}, {0, 107, 0}, {0, 108, 0}},
+      {k601Video, kI444, kR24P, {255, 255, 255}, {235, 121, 235}},
+      {k601Video, kI444, kR24P, {0, 0, 0}, {16, 135, 16}},
+      {k709, kI444, kB32F, {128, 128, 128}, floats({128 / 255.f, 128 / 255.f, 128 / 255.f, 1})},
+
+      {k601, yuv444(10), kDPX10, words({400, 900, 100}), {0x00, 0x10, 0x9E, 0xC0}},
+      {k601, yuv444(10), kDPX10, words({512, 1023, 512}), {0x80, 0x09, 0x3F, 0xFC}},
+      {k709Video, yuv444(10), kDPX10, words({0, 512, 512}), {0x10, 0x04, 0x01, 0x00}},
+      {k709Video, yuv444(10), kDPX10, words({1023, 512, 512}), {0xEB, 0x3A, 0xCE, 0xB0}},
+      {k709, yuv444(10), planar_rgb(10), words({500, 612, 512}), words({657, 453, 500})},
+      {k709, yuv444(10), planar_rgb(10), words({500, 512, 612}), words({500, 481, 686})},
+      {k709, yuv444(10), planar_rgb(10), words({500, 65535, 512}), words({1023, 0, 500})},  // doesn't wrap
+      {k709, yuv444(16), planar_rgb(16), words({65535, 32768, 32768}), words({65535, 65535, 65535})},
+
+      {k709, kR24P, kI444, {255, 255, 255}, {255, 128, 128}},
+      {k709, kR24P, kI444, {0, 255, 0}, {182, 12, 30}},
+      {k709, kR24P, kI444, {0, 0, 255}, {18, 117, 255}, {18, 116, 255}},
+      {k709Video, kR24P, kI444, {0, 0, 0}, {16, 128, 128}},
+      {k709Video, kR24P, kI444, {255, 0, 0}, {54, 240, 99}},
+      {k709, kBGRA, kI444, {0, 0, 255, 9}, {54, 255, 99}},
+      {k709, kBGR4, kI444, {0, 0, 255, 9}, {54, 255, 99}},
+      {k709, kARGB, kI444, {9, 255, 0, 0}, {54, 255, 99}},
+      {k709, kRGBA, kI444, {255, 0, 0, 9}, {54, 255, 99}},
+      {k709, kRGB3, kI444, {48, 32, 16}, {34, 137, 118}},
+      {k709, kBGR3, kI444, {16, 32, 48}, {34, 137, 118}},
+      {k709, kR555, kI444, words({0xFC00}), {53, 252, 99}, {53, 252, 100}},
+      {k709, kR565, kI444, words({0xFFFF}), {251, 126, 126}},
+      {k709, kBGRA, kVUYA, {16, 32, 48, 64}, {137, 118, 34, 64}},
+      {k709, kBGRA, kAYUV, {16, 32, 48, 64}, {64, 34, 118, 137}},
+      {k709, kARGB, kVUYA, {64, 48, 32, 16}, {137, 118, 34, 64}},
+      {k709Video, kARGB, kAYUV, {77, 255, 255, 0}, {77, 235, 16, 139}, {77, 235, 16, 140}},  // from luma 237
+      {k709, kB32F, kI444, floats({0.5f, 0.5f, 0.5f, kNaN}), {128, 128, 128}},
+      {k709, kB32F, kI444, floats({2, -1, 1e9f, 0}), {73, 244, 226}},
+      {k709, kB32F, kI444, floats({kNaN, -kInfinity, kInfinity, 0}), {54, 255, 99}},
+
+      {k709, kDPX10, yuv444(10), {0xFF, 0xC0, 0x00, 0x03}, words({74, 465, 1023})},
+      {k709Video, kDPX10, yuv444(10), {0x00, 0x00, 0x0F, 0xFC}, words({217, 960, 395})},
+      {k709, planar_rgb(9), yuv444(9), words({65535, 65535, 65535}), words({511, 256, 256})},
+      {k709Video, planar_rgb(12), yuv444(12), words({0, 4095, 0}), words({2929, 256, 470})},
+      {k709, planar_rgb(16), yuv444(16), words({0, 0, 65535}), words({4732, 29763, 65535})},
+      {k709, planar_rgb(16), yuv444(16), words({65535, 0, 0}), words({13933, 65535, 25259}),
+       words({13933, 65535, 25260})},
+  };
+  for (const auto& c : cases) {
+    const PairBlock block(c.from, c.to, c.options);
+    const std::vector<PairKernel> kernels = kernels_of(c.from, c.to);
+    EXPECT_GE(kernels.size(), 4u);
+    for (const PairKernel& kernel : kernels)
+      expect_pixel(kernel, block.params, c.input, kernel.precision == kFloat ? c.in_float : c.fixed);
+  }
+}
+
+// Derived weights miss the halves by a last bit, so these are set by hand.
+TEST(RowColours, HalvesGoToEvenInVectorRecordsAndUpInPortableOnes) {
+  FormatParams params = PairBlock(kI444, kR24P, k601).params;
+  params.yuv_to_rgb.c_ub = 1.772f;
+  params.rgb_to_yuv = PairBlock(kR24P, kI444).params.rgb_to_yuv;
+  params.rgb_to_yuv.y_coef_r = 0.5f;
+  params.rgb_to_yuv.y_coef_g = params.rgb_to_yuv.y_coef_b = 0.25f;
+  params.rgb_to_yuv.u_scale = params.rgb_to_yuv.v_scale = 1;
+  const float half_a_code = 0.5f / 255;
+  const struct {
+    PixelFormat from, to;
+    Row input, vector, portable;
+  } cases[] = {
+      {kI444, kR24P, {0, 128, 253}, {0, 0, 222}, {0, 0, 221}},  // only single precision makes it a half
+      {kI444, kR24P, {1, 128, 253}, {1, 0, 222}, {1, 0, 222}},
+      {kR24P, kI444, {5, 0, 0}, {2, 130, 126}, {3, 131, 126}},
+      {kR24P, kI444, {3, 0, 0}, {2, 130, 126}, {2, 130, 127}},
+      {kB32F, kI444, floats({half_a_code, half_a_code, half_a_code, 0}), {0, 128, 128}, {1, 128, 128}},
+  };
+  for (const auto& c : cases)
+    for (const PairKernel& kernel : kernels_of(c.from, c.to))
+      if (kernel.precision == kFloat)
+        expect_pixel(kernel, params, c.input, kernel.is_portable() ? c.portable : c.vector);
+}
+
+using Colour = std::array<double, 3>;
+
+struct Model {
+  double kr, kb;
+  int bits;
+  bool full_range;
+
+  double limited(double value, int video_top) const {
+    const double unit = 1 << (bits - 8);
+    return full_range ? std::clamp(value, 0.0, 256 * unit - 1)
+                      : std::clamp(value, 16 * unit, video_top * unit);
+  }
+  double mid() const { return 1 << (bits - 1); }
+
+  Colour to_yuv(Colour rgb) const {
+    const auto [r, g, b] = rgb;
+    const double y = kr * r + (1 - kr - kb) * g + kb * b;
+    return {limited(y, 235), limited(mid() + (r - y) / (2 - 2 * kr), 240),
+            limited(mid() + (b - y) / (2 - 2 * kb), 240)};
+  }
+  Colour to_rgb(Colour yuv) const {
+    const auto [y, cr, cb] = yuv;
+    const double r = y + (cr - mid()) * (2 - 2 * kr), b = y + (cb - mid()) * (2 - 2 * kb);
+    return {limited(r, 235), limited((y - kr * r - kb * b) / (1 - kr - kb), 235), limited(b, 235)};
+  }
+};
+
+constexpr int kCount = 2048;
+
+// Three planes: the eight corners, then random colours.
+std::vector<u16> test_colours(int bits) {
+  std::minstd_rand random(bits);
+  std::vector<u16> codes;
+  for (int plane = 0; plane < 3; ++plane)
+    for (int i = 0; i < kCount; ++i)
+      codes.push_back((i < 8 ? -(i >> plane & 1) : random() >> 8) & ((1 << bits) - 1));
+  return codes;
+}
+
+// The result's planes, in codes.
+std::vector<double> converted(const PairKernel& kernel, const std::vector<u16>& codes,
+                              const FormatParams& params) {
+  if (params.bits > 8) {
+    const std::vector<u16> result = samples_of<u16>(kernel.run(words(codes), kCount, params));
+    return {result.begin(), result.end()};
+  }
+  const Row result = kernel.run(Row(codes.begin(), codes.end()), kCount, params);
+  if (kernel.destination != kB32F) return {result.begin(), result.end()};
+  const std::vector<float> bgra = samples_of<float>(result);
+  std::vector<double> planes;
+  for (const int place : {2, 1, 0})
+    for (int i = 0; i < kCount; ++i) planes.push_back(bgra[4 * i + place] * 255.0);
+  return planes;
+}
+
+// Fixed point makes chroma from the rounded luma. Floats aren't rounded at all.
+Colour tolerances(const PairKernel& kernel, bool towards_yuv) {
+  if (kernel.destination == kB32F) return {0.001, 0.001, 0.001};
+  return towards_yuv && kernel.precision == kFixedPoint ? Colour{0.6, 0.95, 0.95} : Colour{0.55, 0.55, 0.55};
+}
+
+void expect_like_model(PixelFormat from, PixelFormat to, u32 matrix, const Model& model) {
+  const PairBlock block(
+      from, to,
+      {.full_range = model.full_range, .source = {.matrix = matrix}, .destination = {.matrix = matrix}});
+  EXPECT_FALSE(block.use_float);
+  const bool towards_yuv = to == yuv444(model.bits);
+  const std::vector<u16> codes = test_colours(model.bits);
+  std::vector<Colour> exact;
+  for (int i = 0; i < kCount; ++i) {
+    const Colour colour = {1.0 * codes[i], 1.0 * codes[kCount + i], 1.0 * codes[2 * kCount + i]};
+    exact.push_back(towards_yuv ? model.to_yuv(colour) : model.to_rgb(colour));
+  }
+  for (const PairKernel& kernel : kernels_of(from, to)) {
+    const std::vector<double> result = converted(kernel, codes, block.params);
+    for (int p = 0; p < 3; ++p) {
+      double error = 0;
+      for (int i = 0; i < kCount; ++i)
+        error = std::max(error, std::abs(result[p * kCount + i] - exact[i][p]));
+      EXPECT_LE(error, tolerances(kernel, towards_yuv)[p])
+          << kernel.name() << ", matrix " << matrix << ", plane " << p;
+    }
+  }
+}
+
+TEST(RowColours, EveryCodeLiesNextToTheExactValue) {
+  const struct {
+    u32 code;
+    double kr, kb;
+  } matrices[] = {
+      {0, 0.2126, 0.0722}, {1, 0.2991, 0.1145}, {2, 0.2124, 0.0866}, {4, 0.2627, 0.0593}, {6, 0.30, 0.11}};
+  for (const auto& [code, kr, kb] : matrices)
+    for (const bool full_range : {true, false}) {
+      for (const int bits : {8, 10, 16}) {
+        expect_like_model(planar_rgb(bits), yuv444(bits), code, {kr, kb, bits, full_range});
+        expect_like_model(yuv444(bits), planar_rgb(bits), code, {kr, kb, bits, full_range});
+      }
+      expect_like_model(kI444, kB32F, code, {kr, kb, 8, full_range});
+    }
+}
+
+}  // namespace
+}  // namespace h264
