@@ -21,6 +21,31 @@ TEST(FixedShift, IsTheLargestThatFits) {
     EXPECT_EQ(cc_fit_fixed_shift(value, 32767, -32768), shift) << value;
 }
 
+TEST(FixedSum, OfOneMatrixWeight) {
+  const auto fit = [](float weight, int bits, bool keeps_tiny_weights = true) {
+    FixedWeight w = {};
+    EXPECT_TRUE(cc_fit_fixed_sum({{weight, w.coef, w.pre_shift}}, bits, {1, 1, keeps_tiny_weights},
+                                 w.post_shift, w.rounding));
+    return Ints{w.coef, w.pre_shift, w.post_shift, w.rounding};
+  };
+  EXPECT_EQ(fit(1, 8), (Ints{16384, 7, 5, 16}));
+  EXPECT_EQ(fit(1, 16), (Ints{1 << 30, 15, 13, 4096}));
+  EXPECT_EQ(fit(0, 8), (Ints{0, 0, 7, 64}));
+  EXPECT_EQ(fit(1.f / 1024, 8), (Ints{8192, 0, 7, 64}));
+  EXPECT_EQ(fit(1.f / 1024, 8, false), (Ints{0, 0, 7, 64}));
+}
+
+// Luminance is the same in all primaries: BT.2020's weights become BT.709's, for BT.709's R, G and B.
+TEST(FormatParams, FollowAChangeOfPrimaries) {
+  const PictureDescriptor bt2020 = {.primaries = 5, .matrix = 4};
+  const RgbToYuvParams to_yuv = PairBlock(kBGRA, kI444, {.destination = bt2020}).params.rgb_to_yuv;
+  EXPECT_NEAR(to_yuv.y_coef_r, 0.2126, 1e-4);
+  EXPECT_NEAR(to_yuv.y_coef_b, 0.0722, 1e-4);
+  // The first row of the matrix of ITU-R BT.2087 times the Cr column of BT.709.
+  EXPECT_NEAR(PairBlock(kI444, kBGRA, {.destination = bt2020}).params.yuv_to_rgb.c_vr,
+              0.6274 * 1.5748 - 0.3293 * 0.4681, 2e-4);
+}
+
 TEST(FormatParams, RgbToYuvOfBt709) {
   const PairBlock block(kBGRA, kI444, {.full_range = false});
   const RgbToYuvParams& p = block.params.rgb_to_yuv;
