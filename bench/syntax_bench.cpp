@@ -79,7 +79,7 @@ struct Slice {
     ctx.active_refs[0] = 1;
     ctx.cabac = &engine;
     ctx.contexts = slice.contexts;
-    start_slice_data(slice);
+    start_slice_data(ctx);
   }
 
   template <class Code>
@@ -111,7 +111,7 @@ void BM_WriteCabac(benchmark::State& state) {
   double bins = 0, bits = 0, macroblocks = 0;
   for (auto _ : state) {
     s.code_all(write_mb_cabac);
-    finish_slice_data(s.slice);
+    finish_slice_data(s.slice.write);
     bins += s.engine.bins;
     bits += s.writer.bits_written();
     macroblocks += s.records.size();
@@ -126,7 +126,7 @@ void BM_WriteCavlc(benchmark::State& state) {
   double bits = 0, macroblocks = 0;
   for (auto _ : state) {
     s.code_all(write_mb_cavlc);
-    finish_slice_data(s.slice);
+    finish_slice_data(s.slice.write);
     bits += s.writer.bits_written();
     macroblocks += s.records.size();
   }

@@ -6,6 +6,9 @@
 namespace h264 {
 namespace {
 
+// The largest level that CAVLC can write below the High profile (level_prefix up to 15).
+inline constexpr int kMaxShortLevel = 2063;
+
 // Raster index of a 4x4 block, by the 8x8 quarter it lies in and its place there, both in raster order.
 constexpr int block_of_quarter(int quarter, int place) {
   return 8 * (quarter >> 1) + 2 * (quarter & 1) + 4 * (place >> 1) + (place & 1);

@@ -2,6 +2,7 @@
 // quantises and reconstructs into the trial records.
 #pragma once
 
+#include "analysis/coefficients.h"
 #include "analysis/mb_context.h"
 
 namespace h264 {

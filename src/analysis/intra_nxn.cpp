@@ -10,11 +10,6 @@
 namespace h264 {
 namespace {
 
-// Samples beside a block that its prediction may use.
-struct BlockNeighbours {
-  bool left, top, top_right, top_left;
-};
-
 // Sets of modes: a bit for each.
 constexpr u32 kNeedTop = 1u << kIntraVertical | 1u << kIntraDiagDownLeft | 1u << kIntraVerticalLeft;
 constexpr u32 kNeedLeft = 1u << kIntraHorizontal | 1u << kIntraHorizontalUp;
@@ -30,45 +25,6 @@ u32 possible_modes(const BlockNeighbours& have) {
   return (have.top ? kNeedTop : 0) | (have.left ? kNeedLeft : 0) |
          (have.top && have.left && have.top_left ? kNeedAll : 0);
 }
-
-// x, y: in blocks of `size` samples.
-BlockNeighbours block_neighbours(const IntraNeighbours& mb, int size, int x, int y) {
-  // Blocks above-right, inside the macroblock, that are coded before this one; by raster index.
-  constexpr u32 kCoded8x8 = 0b0100;
-  const int across = 16 / size;
-  BlockNeighbours out;
-  out.left = x > 0 || mb.left(size * y, size);
-  out.top = y > 0 || mb.top;
-  if (y > 0)
-    out.top_right = (size == 4 ? kAboveRightCoded : kCoded8x8) >> (across * y + x) & 1;
-  else
-    out.top_right = x < across - 1 ? mb.top : mb.top_right;
-  if (x > 0)
-    out.top_left = out.top;
-  else
-    out.top_left = y > 0 ? mb.left(size * y - 1, 1) : mb.top_left;
-  return out;
-}
-
-// The samples themselves, from the neighbouring macroblocks or from the reconstruction so far.
-template <class Pel, int Size>
-struct BlockEdge {
-  Pel top_buf[1 + 2 * Size], left_buf[1 + Size];
-  Pel* top() { return top_buf + 1; }
-  Pel* left() { return left_buf + 1; }
-
-  BlockEdge(const MbEdge<Pel>& mb, const Pel* recon, int x, int y, bool top_right) {
-    const int px = Size * x, py = Size * y;
-    const Pel* above = y > 0 ? recon + 16 * (py - 1) + px : mb.top + px;
-    std::copy_n(above, Size, top());
-    if (top_right)
-      std::copy_n(above + Size, Size, top() + Size);
-    else
-      std::fill_n(top() + Size, Size, above[Size - 1]);
-    for (int i = 0; i < Size; ++i) left()[i] = x > 0 ? recon[16 * (py + i) + px - 1] : mb.left[py + i];
-    top()[-1] = left()[-1] = x > 0 ? above[-1] : y > 0 ? mb.left[py - 1] : mb.corner;
-  }
-};
 
 // The distortion above which one block of the macroblock makes intra coding hopeless.
 i32 give_up_cost(const MbContext& ctx, int part) {

@@ -4,18 +4,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "analysis/intra_edges.h"
 #include "analysis/mb_context.h"
 
 namespace h264 {
-
-// Samples beside one plane of the macroblock: the row above (with the macroblock above-right), the column to
-// the left, and the corner.
-template <class Pel>
-struct MbEdge {
-  const Pel* top;
-  Pel left[16];
-  Pel corner;
-};
 
 template <class Pel>
 MbEdge<Pel> mb_edge(const MbEncoderContext<Pel>& ctx, int plane) {

@@ -58,9 +58,6 @@ enum IntraTypeBit : u32 {
   kAllowIntra = kAllow16x16 | kAllow8x8 | kAllow4x4,
 };
 
-// The largest level that CAVLC can write below the High profile (level_prefix up to 15).
-inline constexpr int kMaxShortLevel = 2063;
-
 // What does not depend on the sample width.
 struct MbContext : MbNeighbourhood {
   // The instance's, fixed.

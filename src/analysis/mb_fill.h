@@ -12,8 +12,7 @@ void fill_syntax(MbEncoderContext<Pel>& ctx, u32 flags);
 template <class Pel>
 void collect_levels(MbEncoderContext<Pel>& ctx, u32 flags);
 
-// mb_type, in P and B slices counted with skip as 0. low byte of flags: the macroblock's kind.
-int derive_mb_type(int slice_type, int intra16x16_mode, u32 flags, int cbp,
-                   const MotionCandidateRecord& motion);
+// mb_type, in P and B slices counted with skip as 0. From the record's flags, cbp, partition and motion.
+int derive_mb_type(int slice_type, int intra16x16_mode, const MbRecord& rec);
 
 }  // namespace h264

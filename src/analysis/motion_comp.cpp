@@ -27,8 +27,7 @@ template <class Pel>
 void predict_luma_block(MbEncoderContext<Pel>& ctx, Pel* dst, const MotionEntry& e, int list, int x, int y,
                         int w, int h) {
   const int fx = e.mv.x & 3, fy = e.mv.y & 3;
-  // The kernels for fractions 1 and 3 are one, told apart by the last two arguments.
-  const int kind = 3 * (fy == 3 ? 1 : fy) + (fx == 3 ? 1 : fx);
+  const int kind = luma_qpel_entry(fx, fy);
   const int stride = ctx.geom_luma->stride << ctx.field_mb;
   const Pel* src = ctx.ref_list[list][e.ref_idx]->planes.template get<Pel>(0) +
                    static_cast<ptrdiff_t>(ctx.mb_y_field + 8 * y + (e.mv.y >> 2)) * stride + ctx.mb_x +

@@ -1,7 +1,7 @@
 // The pixel kernels of one processor tier, for one sample width and depth. Every tier gives the same results.
 //
 // Strides count samples, blocks may start at any address, and unless a member says otherwise it touches no
-// sample beyond its block. Heights are 4, 8 or 16; of 16-wide Hadamard sums and of luma_qpel 8 or 16.
+// sample beyond its block. Heights are 4, 8 or 16; of 16-wide Hadamard sums 8 or 16; of chroma_mc also 2.
 #pragma once
 
 #include <type_traits>
@@ -76,6 +76,9 @@ struct KernelTable {
   void (*pred_i8x8[3])(Pel* dst, const Pel* top, const Pel* left);
   void (*pred_i16x16[3])(Pel* dst, const Pel* top, const Pel* left);
 };
+
+// The entry of luma_qpel for these fractions: the kernels for 1 and 3 are one, told apart by co and ro.
+static constexpr int luma_qpel_entry(int fx, int fy) { return 3 * (fy == 3 ? 1 : fy) + (fx == 3 ? 1 : fx); }
 
 // depth: 8 for u8 samples, 9 or 10 for u16 samples. The table lives as long as the program.
 template <class Pel>

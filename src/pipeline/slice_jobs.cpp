@@ -198,6 +198,8 @@ void prepare_writer(SliceEncoder& slice) {
   w.sps = slice.header.sps;
   w.pps = slice.header.pps;
   w.slice_type = slice.slice_type;
+  w.field_pic_flag = slice.header.field_pic_flag;
+  w.cabac_init_idc = slice.header.cabac_init_idc;
   w.writer = slice.writer;
   w.mb_width = slice.coding->mb_width();
   w.previous_qp = slice.qp;
@@ -289,9 +291,10 @@ int write_slice_job(void* argument) {
   slice.write_stats = {};
   write_slice_header(*slice.writer, slice.header, slice.nal);
   prepare_writer(slice);
-  start_slice_data(slice);
+  start_slice_data(slice.write);
   write_macroblocks(slice);
-  finish_slice_data(slice);
+  finish_slice_data(slice.write);
+  if (slice.header.pps->entropy_coding_mode_flag) slice.bin_count = slice.cabac->bins;
   return 0;
 }
 

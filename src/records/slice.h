@@ -71,6 +71,8 @@ struct MbWriterContext {
   const SpsValues* sps = nullptr;
   const PpsRecord* pps = nullptr;
   i32 slice_type = kSliceI;
+  i32 field_pic_flag = 0;  // matters in a sequence with MBAFF frames
+  i32 cabac_init_idc = 0;
   BitWriter* writer = nullptr;  // null or without a buffer in an estimation context
   const i16* levels = nullptr;  // read position in the level stream; each macroblock consumes its part
   i32 mb_width = 0;             // macroblocks a row

@@ -309,6 +309,7 @@ struct I32x8 {
   friend I32x8 operator>>(I32x8 a, int bits) { return {_mm256_sra_epi32(a.v, _mm_cvtsi32_si128(bits))}; }
   friend I32x8 shift_unsigned(I32x8 a, int bits) { return {_mm256_srl_epi32(a.v, _mm_cvtsi32_si128(bits))}; }
   friend I32x8 operator&(I32x8 a, I32x8 b) { return {_mm256_and_si256(a.v, b.v)}; }
+  friend I32x8 operator*(I32x8 a, I32x8 b) { return {_mm256_mullo_epi32(a.v, b.v)}; }
   friend I32x8 magnitude(I32x8 a) { return {_mm256_abs_epi32(a.v)}; }
 
   friend I32x8 interleave_low32(I32x8 a, I32x8 b) { return {_mm256_unpacklo_epi32(a.v, b.v)}; }
@@ -481,6 +482,7 @@ struct I32x8 {
 
   friend I32x8 operator+(I32x8 a, I32x8 b) { return {a.low + b.low, a.high + b.high}; }
   friend I32x8 operator-(I32x8 a, I32x8 b) { return {a.low - b.low, a.high - b.high}; }
+  friend I32x8 operator*(I32x8 a, I32x8 b) { return {a.low * b.low, a.high * b.high}; }
   friend I32x8 operator&(I32x8 a, I32x8 b) { return {a.low & b.low, a.high & b.high}; }
   friend I32x8 operator>>(I32x8 a, int bits) { return {a.low >> bits, a.high >> bits}; }
   friend I32x8 magnitude(I32x8 a) {

@@ -101,6 +101,15 @@ ScalingWeights flat_scaling() {
   return w;
 }
 
+int norm_adjust4x4(int qp_mod6, int i) { return kScale4x4[qp_mod6][class4x4(i % 4, i / 4)]; }
+int norm_adjust8x8(int qp_mod6, int i) { return kScale8x8[qp_mod6][class8x8(i % 8, i / 8)]; }
+
+int chroma_qp_with_depth(int qp, int qp_offset, int depth) {
+  const int depth_offset = 6 * (depth - 8);
+  const int qpi = std::clamp(qp + qp_offset, -depth_offset, 51);
+  return (qpi < 0 ? qpi : ChromaQpTable[qpi]) + depth_offset;
+}
+
 void fill_quant_tables(QuantTables& t, const ScalingWeights& weights, int quant_optimization) {
   for (int m = 0; m < 6; ++m) {
     for (int kind = 0; kind < 2; ++kind) {
@@ -136,9 +145,7 @@ void set_luma_quant(QuantParams& p4x4, QuantParams& p8x8, const QuantTables& t, 
 
 void set_chroma_quant(QuantParams& p, const QuantTables& t, const QuantSlice& slice, int plane, int qp,
                       int qp_offset) {
-  const int depth_offset = 6 * (slice.depth - 8);
-  const int qpi = std::clamp(qp + qp_offset, -depth_offset, 51);
-  const int qpc = (qpi < 0 ? qpi : ChromaQpTable[qpi]) + depth_offset;
+  const int qpc = chroma_qp_with_depth(qp, qp_offset, slice.depth);
   const int m = qpc % 6, dc = qpc + 3;
   p.qp_div6 = qpc / 6;
   p.dc_qp_div6 = dc / 6;

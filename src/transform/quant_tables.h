@@ -22,6 +22,12 @@ inline constexpr u8 Scan8x8[2][64] = {
      4,  19, 34, 42, 50, 58, 27, 12, 5, 20, 35, 43, 51, 59, 28, 13, 6,  21, 36, 44, 52, 60,
      29, 14, 22, 37, 45, 53, 61, 30, 7, 15, 38, 46, 54, 62, 23, 31, 39, 47, 55, 63}};
 
+// The raster index of level i of an 8x8 block. CAVLC codes the block as four lists of 16 levels, each with
+// every fourth position of the scan.
+static constexpr int level_place8x8(bool cabac, bool field, int i) {
+  return Scan8x8[field][cabac ? i : i % 16 * 4 + i / 16];
+}
+
 // H.264's default scaling lists in raster order. [0] intra, [1] inter.
 inline constexpr u8 DefaultScaling4x4[2][16] = {
     {6, 13, 20, 28, 13, 20, 28, 32, 20, 28, 32, 37, 28, 32, 37, 42},
@@ -40,6 +46,13 @@ struct ScalingWeights {
   u8 w8x8[2][64];  // luma intra, inter
 };
 ScalingWeights flat_scaling();
+
+// normAdjust of clause 8.5.9, by raster index.
+int norm_adjust4x4(int qp_mod6, int i);
+int norm_adjust8x8(int qp_mod6, int i);
+
+// QP'c of a plane with this chroma_qp_index_offset.
+int chroma_qp_with_depth(int qp, int qp_offset, int depth);
 
 enum RoundingSet { kRoundIntraInI, kRoundIntraInPB, kRoundInterInP, kRoundInterInB, kRoundingSets };
 

@@ -46,6 +46,13 @@ const u8* scan_of(int field) {
 }  // namespace
 
 template <int N>
+bool coefficients_fit(const i32* scaled, int depth) {
+  Watched block[N][N];
+  for (int i = 0; i < N * N; ++i) block[i / N][i % N] = Watched(scaled[i]);
+  return fits(block, depth);
+}
+
+template <int N>
 void fit_levels(const LevelBlock& b) {
   constexpr int kShift = N == 4 ? 4 : 6;
   Watched scaled[N][N];
@@ -69,6 +76,8 @@ void fit_levels(const LevelBlock& b) {
   }
 }
 
+template bool coefficients_fit<4>(const i32*, int);
+template bool coefficients_fit<8>(const i32*, int);
 template void fit_levels<4>(const LevelBlock&);
 template void fit_levels<8>(const LevelBlock&);
 

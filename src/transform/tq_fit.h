@@ -11,6 +11,11 @@ constexpr i32 safe_scaled_sum(int n, int depth) {
   return n == 4 ? (1 << (7 + depth)) - 64 : (1 << (7 + depth)) / 9 * 4 - 256;
 }
 
+// Whether everything fits that a decoder computes from these scaled coefficients, N x N in raster order.
+// Their magnitudes are below 2^24.
+template <int N>
+bool coefficients_fit(const i32* scaled, int depth);
+
 // The levels of one n x n block before they are put into scan order.
 struct LevelBlock {
   i16* levels;  // 4x4: column x, row y at x * stride + y; 8x8: at y * stride + x

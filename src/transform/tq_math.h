@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "simd/butterflies.h"
+#include "transform/dc_transforms.h"
 #include "transform/quant_tables.h"
 #include "transform/tq_fit.h"
 
@@ -72,11 +73,6 @@ inline bool finish_dc(i32* dc, i16* levels, const u8* order, Restore restore) {
   return false;
 }
 
-inline void hadamard4x4(i32 dc[16]) {
-  for (int x = 0; x < 4; ++x) hadamard4(dc[x], dc[x + 4], dc[x + 8], dc[x + 12]);
-  for (int y = 0; y < 16; y += 4) hadamard4(dc[y], dc[y + 1], dc[y + 2], dc[y + 3]);
-}
-
 // The DC coefficients of sixteen blocks in raster order: codes them and puts the decoder's in their place.
 template <int Depth>
 inline bool code_luma_dc(i32 dc[16], i16* levels, const QuantRows& r, int field) {
@@ -86,7 +82,7 @@ inline bool code_luma_dc(i32 dc[16], i16* levels, const QuantRows& r, int field)
   return finish_dc<Depth, 16>(dc, levels, Scan4x4[field != 0], [&] {
     hadamard4x4(dc);
     const i32 scale = r.scale[0] << r.qp_div6;
-    for (int i = 0; i < 16; ++i) dc[i] = (dc[i] * scale + 32) >> 6;
+    for (int i = 0; i < 16; ++i) dc[i] = scaled_dc(dc[i], scale);
   });
 }
 
@@ -94,19 +90,12 @@ inline bool code_luma_dc(i32 dc[16], i16* levels, const QuantRows& r, int field)
 template <int Depth>
 inline bool code_chroma_dc420(i32 dc[4], i16* levels, const QuantRows& r) {
   static constexpr u8 kOrder[4] = {0, 1, 2, 3};
-  const auto butterfly = [dc] {
-    const i32 s0 = dc[0] + dc[1], d0 = dc[0] - dc[1], s1 = dc[2] + dc[3], d1 = dc[2] - dc[3];
-    dc[0] = s0 + s1;
-    dc[1] = d0 + d1;
-    dc[2] = s0 - s1;
-    dc[3] = d0 - d1;
-  };
-  butterfly();
+  hadamard2x2(dc);
   for (int i = 0; i < 4; ++i) dc[i] = quantise_dc<Depth>(dc[i], r);
   return finish_dc<Depth, 4>(dc, levels, kOrder, [&] {
-    butterfly();
-    const i32 scale = r.scale[0] << (r.qp_div6 + 1);
-    for (int i = 0; i < 4; ++i) dc[i] = (dc[i] * scale) >> 6;
+    hadamard2x2(dc);
+    const i32 scale = r.scale[0] << r.qp_div6;
+    for (int i = 0; i < 4; ++i) dc[i] = scaled_dc420(dc[i], scale);
   });
 }
 
@@ -114,31 +103,14 @@ inline bool code_chroma_dc420(i32 dc[4], i16* levels, const QuantRows& r) {
 template <int Depth>
 inline bool code_chroma_dc422(i32 dc[8], i16* levels, const QuantRows& r) {
   static constexpr u8 kOrder[8] = {0, 2, 4, 6, 1, 3, 5, 7};
-  const auto transform = [dc] {
-    for (int i = 0; i < 8; i += 2) {
-      const i32 sum = dc[i] + dc[i + 1];
-      dc[i + 1] = dc[i] - dc[i + 1];
-      dc[i] = sum;
-    }
-    for (int j = 0; j < 2; ++j) hadamard4(dc[j], dc[2 + j], dc[4 + j], dc[6 + j]);
-  };
-  transform();
+  hadamard2x4(dc);
   for (int i = 0; i < 8; ++i) dc[i] = quantise_dc<Depth>(dc[i], r);
   return finish_dc<Depth, 8>(dc, levels, kOrder, [&] {
-    transform();
+    hadamard2x4(dc);
     const i32 scale = r.scale[0] << r.qp_div6;
-    for (int i = 0; i < 8; ++i) dc[i] = (dc[i] * scale + 32) >> 6;
+    for (int i = 0; i < 8; ++i) dc[i] = scaled_dc(dc[i], scale);
   });
 }
-
-// The raster index of level i of an 8x8 block. CAVLC codes the block as four lists of 16 levels, each with
-// every fourth position of the scan.
-constexpr int level_place8x8(bool cabac, bool field, int i) {
-  return Scan8x8[field][cabac ? i : i % 16 * 4 + i / 16];
-}
-
-// How the DC coefficients of an area are coded: with the others, or apart.
-enum class DcKind { None, Luma, Chroma420, Chroma422 };
 
 template <int Depth>
 inline bool code_dc(DcKind kind, i32* dc, i16* levels, const QuantParams& q, int rows) {

@@ -533,7 +533,6 @@ class StreamEncoder {
     w.reset();
     write_header(w, slice);
     if (c_.cabac) w.align(~0u);
-    start_slice_data(slice);
     MbWriterContext& ctx = slice.write;
     ctx.sps = &sps_;
     ctx.pps = &pps_;
@@ -544,6 +543,7 @@ class StreamEncoder {
     ctx.previous_qp = slice.qp;
     ctx.cabac = slice.cabac;
     ctx.contexts = slice.contexts;
+    start_slice_data(ctx);
     for (int addr = first; addr < end; ++addr) {
       ctx.current = &frame.mb_records[addr];
       ctx.last_macroblock = addr == end - 1;
@@ -552,7 +552,7 @@ class StreamEncoder {
       c_.cabac ? write_mb_cabac(ctx) : write_mb_cavlc(ctx);
       ctx.previous = ctx.current;
     }
-    finish_slice_data(slice);
+    finish_slice_data(ctx);
     write_nal_unit(w, out_, {frame.is_reference() ? 2 : 0, frame.is_idr() ? kNalIdrSlice : kNalSlice, 1});
   }
 

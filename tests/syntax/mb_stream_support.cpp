@@ -391,6 +391,7 @@ std::vector<u8> write_stream(const RandomStream& stream, bool cabac, MacroblockO
   sps.chroma_format_idc = shape.chroma_format_idc;
   sps.bit_depth_luma_minus8 = sps.bit_depth_chroma_minus8 = shape.bit_depth - 8;
   sps.mb_adaptive_frame_field_flag = shape.structure == Structure::Mbaff;
+  sps.direct_8x8_inference_flag = 1;
   PpsRecord pps{};
   pps.entropy_coding_mode_flag = cabac;
   pps.transform_8x8_mode_flag = shape.transform_8x8;
@@ -416,11 +417,11 @@ std::vector<u8> write_stream(const RandomStream& stream, bool cabac, MacroblockO
       slice.slice_type = s.type;
       slice.qp = s.qp;
       slice.header.pps = &pps;
-      slice.header.cabac_init_idc = s.cabac_init_idc;
       MbWriterContext& ctx = slice.write;
       ctx.sps = &sps;
       ctx.pps = &pps;
       ctx.slice_type = s.type;
+      ctx.cabac_init_idc = s.cabac_init_idc;
       ctx.writer = &rbsp;
       ctx.levels = position;
       ctx.mb_width = RandomStream::kWidth;
@@ -428,7 +429,7 @@ std::vector<u8> write_stream(const RandomStream& stream, bool cabac, MacroblockO
       ctx.cabac = &engine;
       ctx.contexts = slice.contexts;
       ctx.stats = &slice.write_stats;
-      start_slice_data(slice);
+      start_slice_data(ctx);
       u64 start = rbsp.bits_written();
       for (int mb = s.first_mb; mb < s.end_mb; ++mb) {
         ctx.current = &picture.records[mb];
@@ -440,7 +441,7 @@ std::vector<u8> write_stream(const RandomStream& stream, bool cabac, MacroblockO
         if (observer) observer->after(ctx, bits);
         ctx.previous = ctx.current;
       }
-      finish_slice_data(slice);
+      finish_slice_data(ctx);
       if (observer) observer->slice_done(slice, rbsp.bits_written() - start);
       position = ctx.levels;
       write_nal_unit(rbsp, out, {1, index ? kNalSlice : kNalIdrSlice, 1});

@@ -3,8 +3,7 @@
 // samples of the current picture and the steering.
 #pragma once
 
-#include "records/picture.h"
-#include "settings/stream_params.h"
+#include "reencode/refs/ref_lists.h"
 #include "transform/quant_tables.h"
 
 namespace h264 {
@@ -37,6 +36,9 @@ enum SubPart : u8 { kSubPartDirect = 0, kSubPart8x8 = 4, kSubPart8x4, kSubPart4x
 struct alignas(32) MbLevels {
   i16 coef_luma[256];
   i16 coef_chroma[2][128];  // Cb, Cr
+
+  i16* plane(int p) { return p ? coef_chroma[p - 1] : coef_luma; }
+  const i16* plane(int p) const { return p ? coef_chroma[p - 1] : coef_luma; }
 };
 
 // One macroblock of the input, as the import leaves it. Its place follows from its address.
@@ -75,12 +77,10 @@ struct ReencodePictureView {
   ReencodePlane plane[3];
 };
 
-enum class PictureStructure : u8 { Frame, TopField, BottomField };
-
 // One entry of a reference list. The field lists of MBAFF frames are derived from the frame lists.
 struct ReencodeReference {
   const ReencodePictureView* view = nullptr;  // null: no picture; the fallback picture stands in
-  PictureStructure structure = PictureStructure::Frame;
+  PictureStructure structure = kFrame;
   bool long_term = false;
   u8 id = 0;                // tells the frames in the store apart
   i32 order_count[2] = {};  // of the frame's top and bottom field
@@ -94,8 +94,9 @@ struct ReencodePictureContext {
   const ReencodeMbRecord* mb_records = nullptr;  // by macroblock address
   const ReencodePictureView* view = nullptr;
   const ReencodePictureView* fallback = nullptr;
-  PictureStructure structure = PictureStructure::Frame;
+  PictureStructure structure = kFrame;
   bool reference = false;   // only such a picture is whole in its planes afterwards
+  bool cabac_input = true;  // levels that came in CAVLC need no check whether CAVLC can write them
   i32 order_count[2] = {};  // of the top and the bottom field
 };
 
@@ -116,21 +117,9 @@ struct QpSteering {
 };
 
 struct ReencodeSliceContext {
-  i32 first_mb = 0, end_mb = 0;  // addresses: twice first_mb_in_slice in MBAFF frames
-  SliceType slice_type = kSliceI;
-  i32 slice_qp = 0;
-  i32 cabac_init_idc = 0;
-  i32 disable_deblocking_filter_idc = 0;
-  i32 filter_offset_a = 0, filter_offset_b = 0;  // twice the header's values
-
-  i32 num_ref_active[2] = {};  // the header's; 0 for a list that the slice doesn't have
+  const ReencodeSliceHeader* header = nullptr;  // with the parameter sets of the picture
+  i32 end_mb = 0;                               // the address behind its last macroblock
   ReencodeReference ref_lists[2][32];
-
-  // Read when the PPS asks for explicit weights. Entries without a flag hold the defaults, and offsets are as
-  // sent, at the scale of 8 bits.
-  i32 luma_log2_weight_denom = 0, chroma_log2_weight_denom = 0;
-  const WeightTables* weights = nullptr;
-
   QpSteering steering;
 };
 

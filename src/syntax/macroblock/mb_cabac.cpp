@@ -190,6 +190,8 @@ class CabacMacroblock {
   }
 
  private:
+  using Motion = MotionSyntax<std::is_same_v<Coder, CabacEngine>>;
+
   static int total_index(BlockPlace b) { return 4 * b.column + b.row; }
   void bin(int context, u32 value) { coder_.decision(states_[context], value); }
   bool top_was_skipped() const { return ctx_.previous && (ctx_.previous->flags & kMbSkip); }
@@ -298,23 +300,27 @@ class CabacMacroblock {
     bin(c.mode_low, t & 1);
   }
 
+  // Table 9-38.
   void sub_mb_types() {
-    for (int q = 0; q < 4; ++q) {
-      if (ctx_.slice_type == kSliceP) {
-        bin(kCtxSubMbTypeP, 1);
-        continue;
-      }
-      bool list0 = mb_.motion[q].ref_idx >= 0, list1 = mb_.motion[4 + q].ref_idx >= 0;
-      bin(kCtxSubMbTypeB, 1);
-      bin(kCtxSubMbTypeB + 1, list0 && list1);
-      if (list0 && list1) {
-        bin(kCtxSubMbTypeB + 2, 0);
-        bin(kCtxSubMbTypeB + 3, 0);
-        bin(kCtxSubMbTypeB + 3, 0);
-      } else {
-        bin(kCtxSubMbTypeB + 3, list1);
-      }
-    }
+    for (int q = 0; q < 4; ++q)
+      ctx_.slice_type == kSliceP ? p_sub_mb_type(Motion{mb_}.shape(q))
+                                 : b_sub_mb_type(Motion{mb_}.b_sub_mb_type(q));
+  }
+  void p_sub_mb_type(int shape) {
+    bin(kCtxSubMbTypeP, shape == kSub8x8);
+    if (shape == kSub8x8) return;
+    bin(kCtxSubMbTypeP + 2, shape != kSub8x4);
+    if (shape != kSub8x4) bin(kCtxSubMbTypeP + 3, shape == kSub4x8);
+  }
+  void b_sub_mb_type(int type) {
+    bin(kCtxSubMbTypeB, type > 0);
+    if (type == 0) return;
+    bin(kCtxSubMbTypeB + 1, type > 2);
+    if (type <= 2) return bin(kCtxSubMbTypeB + 3, type - 1);
+    bin(kCtxSubMbTypeB + 2, type > 6);
+    if (type > 6) bin(kCtxSubMbTypeB + 3, type > 10);
+    if (type <= 10) bin(kCtxSubMbTypeB + 3, (type - 3) >> 1 & 1);
+    bin(kCtxSubMbTypeB + 3, (type - 3) & 1);
   }
 
   void intra_prediction() {
@@ -354,35 +360,38 @@ class CabacMacroblock {
     for (int list = 0; list < 2; ++list)
       for (int p = 0; p < parts.count && ctx_.active_refs[list] > 1; ++p) ref_idx(list, parts.quarter[p]);
     for (int list = 0; list < 2; ++list)
-      for (int p = 0; p < parts.count && ctx_.active_refs[list] > 0; ++p) mvd(list, parts.quarter[p]);
+      for (int p = 0; p < parts.count && ctx_.active_refs[list] > 0; ++p)
+        Motion{mb_}.each_mvd(list, parts.quarter[p], [&](int block) { mvd(list, block); });
   }
 
   void ref_idx(int list, int q) {
-    i32 value = mb_.motion[4 * list + q].ref_idx;
+    i32 value = Motion{mb_}.ref_idx(list, q);
     if (value < 0) return;
     auto refers_further = [&](QuarterRef n) {
       if (!n.rec || !(n.rec->flags & (kMbInter | kMbInter8x8))) return false;
       bool frame_beside_field = !(mb_.flags & kMbField) && (n.rec->flags & kMbField);
-      return n.rec->motion[4 * list + n.quarter].ref_idx > frame_beside_field;
+      return Motion{*n.rec}.ref_idx(list, n.quarter) > frame_beside_field;
     };
     bin(kCtxRefIdx + refers_further(left_quarter(q)) + 2 * refers_further(above_quarter(q)), value > 0);
     if (value > 0) cabac_encode_unary(coder_, value - 1, states_ + kCtxRefIdx + 4);
   }
 
-  void mvd(int list, int q) {
-    if (mb_.motion[4 * list + q].ref_idx < 0) return;
-    Mv a = neighbour_mvd(list, left_quarter(q)), b = neighbour_mvd(list, above_quarter(q));
-    Mv value = mb_.mvd[4 * list + q];
+  void mvd(int list, int block) {
+    LeftBlock left = {&mb_, block / 4};
+    if (block % 4 == 0) left = left_ ? left_block(mb_, left_, block / 4, 4) : LeftBlock{};
+    Mv a = neighbour_mvd(list, left.rec, 4 * left.row + (block + 3) % 4);
+    Mv b = neighbour_mvd(list, block < 4 ? above_ : &mb_, (block + 12) % 16);
+    Mv value = Motion{mb_}.mvd(list, block);
     mvd_component(value.x, a.x + b.x, 0);
     mvd_component(value.y, a.y + b.y, 5);
   }
 
   // Absolute values, the vertical one in lines of the current macroblock.
-  Mv neighbour_mvd(int list, QuarterRef n) const {
-    if (!n.rec) return {};
-    Mv mvd = n.rec->mvd[4 * list + n.quarter];
+  Mv neighbour_mvd(int list, const MbRecord* rec, int block) const {
+    if (!rec) return {};
+    Mv mvd = Motion{*rec}.mvd(list, block);
     int x = std::abs(mvd.x), y = std::abs(mvd.y);
-    if ((mb_.flags ^ n.rec->flags) & kMbField) y = mb_.flags & kMbField ? y / 2 : y * 2;
+    if ((mb_.flags ^ rec->flags) & kMbField) y = mb_.flags & kMbField ? y / 2 : y * 2;
     // The sums only matter up to 33.
     return {static_cast<i16>(std::min(x, 64)), static_cast<i16>(std::min(y, 64))};
   }

@@ -8,6 +8,7 @@ namespace h264 {
 namespace {
 
 struct BitSink {
+  static constexpr bool kFineMotion = true;
   BitWriter& writer;
   void put(u32 value, int n) { put_bits(writer, value, n); }
   void ue(u32 value) { write_ue(writer, value); }
@@ -15,6 +16,7 @@ struct BitSink {
 };
 
 struct BitCounter {
+  static constexpr bool kFineMotion = false;
   i32 bits = 0;
   void put(u32, int n) { bits += n; }
   void ue(u32 value) { bits += ue_bits(value); }
@@ -140,6 +142,7 @@ class CavlcMacroblock {
   }
 
  private:
+  MotionSyntax<Sink::kFineMotion> own_motion() const { return {mb_}; }
   void flag(u32 which) { out_.put(!!(mb_.flags & which), 1); }
 
   void intra_prediction() {
@@ -154,25 +157,24 @@ class CavlcMacroblock {
   }
 
   void sub_mb_types() {
-    if (ctx_.slice_type == kSliceP) return out_.put(0b1111, 4);
     for (int q = 0; q < 4; ++q)
-      out_.ue(mb_.motion[q].ref_idx < 0 ? 2 : mb_.motion[4 + q].ref_idx < 0 ? 1 : 3);
+      out_.ue(ctx_.slice_type == kSliceP ? own_motion().shape(q) : own_motion().b_sub_mb_type(q));
   }
 
   void motion() {
     const Partitions& parts = partitions_of(mb_);
     for (int list = 0; list < 2; ++list)
       for (int p = 0; p < parts.count && ctx_.active_refs[list] > 1; ++p) {
-        i32 ref_idx = mb_.motion[4 * list + parts.quarter[p]].ref_idx;
+        i32 ref_idx = own_motion().ref_idx(list, parts.quarter[p]);
         if (ref_idx >= 0) ctx_.active_refs[list] == 2 ? out_.put(1 - ref_idx, 1) : out_.ue(ref_idx);
       }
     for (int list = 0; list < 2; ++list)
-      for (int p = 0; p < parts.count && ctx_.active_refs[list] > 0; ++p) {
-        int entry = 4 * list + parts.quarter[p];
-        if (mb_.motion[entry].ref_idx < 0) continue;
-        out_.se(mb_.mvd[entry].x);
-        out_.se(mb_.mvd[entry].y);
-      }
+      for (int p = 0; p < parts.count && ctx_.active_refs[list] > 0; ++p)
+        own_motion().each_mvd(list, parts.quarter[p], [&](int block) {
+          const Mv mvd = own_motion().mvd(list, block);
+          out_.se(mvd.x);
+          out_.se(mvd.y);
+        });
   }
 
   // nC from the totals of the blocks to the left and above (clause 9.2.1).

@@ -27,7 +27,52 @@ inline const Partitions& partitions_of(const MbRecord& mb) {
   return kPartitions[mb.flags & kMbInter8x8 ? u8{kPart8x8} : mb.partition];
 }
 
-inline bool is_mbaff(const MbWriterContext& ctx) { return ctx.sps->mb_adaptive_frame_field_flag; }
+// The 4x4 block at the start of a quarter, both in raster order.
+constexpr int first_block_of(int quarter) { return 8 * (quarter >> 1) + 2 * (quarter & 1); }
+
+// The parts of a quarter, by SubShape: their size and where they start, in 4x4 blocks.
+struct SubPartitions {
+  u8 count, width, height;
+  u8 offset[4];
+};
+inline constexpr SubPartitions kSubPartitions[4] = {
+    {1, 2, 2, {0}}, {2, 2, 1, {0, 4}}, {2, 1, 2, {0, 1}}, {4, 1, 1, {0, 1, 4, 5}}};
+
+// A record's motion as its syntax tells it. Without Fine the record is known to have no fine motion.
+template <bool Fine>
+struct MotionSyntax {
+  const MbRecord& mb;
+
+  bool divided() const { return Fine && mb.fine; }
+  bool direct(int quarter) const { return divided() && mb.fine->direct >> quarter & 1; }
+  int shape(int quarter) const { return divided() ? mb.fine->shape[quarter] : int{kSub8x8}; }
+  // -1 when none is sent.
+  i32 ref_idx(int list, int quarter) const {
+    return direct(quarter) ? -1 : mb.motion[4 * list + quarter].ref_idx;
+  }
+  Mv mvd(int list, int block) const {
+    return divided() ? mb.fine->mvd[list][block] : mb.mvd[4 * list + quarter_of_block(block)];
+  }
+
+  // Table 7-18. In P slices sub_mb_type is the shape.
+  int b_sub_mb_type(int quarter) const {
+    static constexpr u8 kTypes[3][4] = {{1, 4, 5, 10}, {2, 6, 7, 11}, {3, 8, 9, 12}};  // list 0, list 1, both
+    if (direct(quarter)) return 0;
+    return kTypes[ref_idx(0, quarter) < 0 ? 1 : ref_idx(1, quarter) < 0 ? 0 : 2][shape(quarter)];
+  }
+
+  // Calls send(block) for each difference of the partition that starts in this quarter.
+  template <class Send>
+  void each_mvd(int list, int quarter, Send send) const {
+    if (ref_idx(list, quarter) < 0) return;
+    const SubPartitions& parts = kSubPartitions[shape(quarter)];
+    for (int i = 0; i < parts.count; ++i) send(first_block_of(quarter) + parts.offset[i]);
+  }
+};
+
+inline bool is_mbaff(const MbWriterContext& ctx) {
+  return ctx.sps->mb_adaptive_frame_field_flag && !ctx.field_pic_flag;
+}
 inline bool is_bottom(const MbWriterContext& ctx) { return is_mbaff(ctx) && (ctx.current->mb_addr & 1); }
 
 // The value of prev_intra_pred_mode_flag and, when it is 0, of rem_intra_pred_mode.
@@ -39,11 +84,18 @@ inline IntraModeCode intra_mode_code(const u8 (&modes)[2]) {
   return {modes[0] == modes[1], static_cast<u32>(modes[0] - (modes[0] > modes[1]))};
 }
 
-// Inter macroblocks send transform_size_8x8_flag behind coded_block_pattern. No partition is smaller than
-// 8x8, and direct prediction works on 8x8 blocks.
+// Whether no part of an inter macroblock is predicted in blocks below 8x8.
+inline bool allows_transform_8x8(const MbRecord& mb, const SpsValues& sps) {
+  const bool direct = mb.flags & kMbDirect || (mb.fine && mb.fine->direct);
+  if (direct && !sps.direct_8x8_inference_flag) return false;
+  return !mb.fine || std::ranges::count(mb.fine->shape, kSub8x8) == 4;
+}
+
+// Inter macroblocks send transform_size_8x8_flag behind coded_block_pattern.
 inline bool has_late_transform_flag(const MbWriterContext& ctx) {
   const MbRecord& mb = *ctx.current;
-  return ctx.pps->transform_8x8_mode_flag && !(mb.flags & kMbIntra) && (mb.cbp & 15);
+  return ctx.pps->transform_8x8_mode_flag && !(mb.flags & kMbIntra) && (mb.cbp & 15) &&
+         allows_transform_8x8(mb, *ctx.sps);
 }
 
 inline bool has_qp_delta(const MbRecord& mb) {

@@ -15,16 +15,17 @@ struct SliceEncoder;
 // Fills the slice's contexts for its type and QP.
 void init_cabac_contexts(SliceEncoder& slice);
 
-// Around the macroblocks of a slice, behind its header.
-void start_slice_data(SliceEncoder& slice);
-void finish_slice_data(SliceEncoder& slice);
+// Around the macroblocks of a slice, behind its header. At the start previous_qp is the slice's QP.
+void start_slice_data(MbWriterContext& ctx);
+void finish_slice_data(MbWriterContext& ctx);
 
 // Write ctx.current and return its bits.
 i32 write_mb_cabac(MbWriterContext& ctx);
 i32 write_mb_cavlc(MbWriterContext& ctx);
 
-// The bits of ctx.current as a candidate. The context is one of its own, without a previous macroblock; with
-// CABAC its states move on as the writer's would, so the caller restores them between candidates.
+// The bits of ctx.current as a candidate, among records without fine motion. The context is one of its own,
+// without a previous macroblock; with CABAC its states move on as the writer's would, so the caller restores
+// them between candidates.
 i32 estimate_mb_bits_cabac(MbWriterContext& ctx);
 i32 estimate_mb_bits_cavlc(MbWriterContext& ctx);
 

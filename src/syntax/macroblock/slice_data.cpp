@@ -11,22 +11,19 @@ void init_cabac_contexts(SliceEncoder& slice) {
   init_cabac_states(slice.contexts, slice.slice_type == kSliceI, slice.header.cabac_init_idc, slice.qp);
 }
 
-void start_slice_data(SliceEncoder& slice) {
-  if (!slice.header.pps->entropy_coding_mode_flag) {
-    slice.write.skip_run = 0;
-    return;
-  }
-  init_cabac_contexts(slice);
-  slice.cabac->writer = slice.writer;
-  slice.cabac->bins = 0;
-  cabac_engine_init(*slice.cabac);
+void start_slice_data(MbWriterContext& ctx) {
+  ctx.skip_run = 0;
+  if (!ctx.pps->entropy_coding_mode_flag) return;
+  init_cabac_states(ctx.contexts, ctx.slice_type == kSliceI, ctx.cabac_init_idc, ctx.previous_qp);
+  ctx.cabac->writer = ctx.writer;
+  ctx.cabac->bins = 0;
+  cabac_engine_init(*ctx.cabac);
 }
 
-void finish_slice_data(SliceEncoder& slice) {
-  if (!slice.header.pps->entropy_coding_mode_flag) return write_rbsp_trailing_bits(*slice.writer);
-  slice.cabac->terminate(1);
-  cabac_engine_finish(*slice.cabac);
-  slice.bin_count = slice.cabac->bins;
+void finish_slice_data(MbWriterContext& ctx) {
+  if (!ctx.pps->entropy_coding_mode_flag) return write_rbsp_trailing_bits(*ctx.writer);
+  ctx.cabac->terminate(1);
+  cabac_engine_finish(*ctx.cabac);
 }
 
 void write_pcm_samples(MbWriterContext& ctx) {

@@ -1,0 +1,7 @@
+#include "transform/requant_lanes.h"
+
+namespace h264 {
+
+constinit const RequantTier kRequantAvx2 = requant_tier<VectorTransforms>();
+
+}  // namespace h264
