@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "convert/converter.h"
+#include "convert/picture_support.h"
 #include "convert/format_description.h"
 #include "convert/preview.h"
 #include "h264outvideo/h264outvideo.h"
@@ -112,12 +112,12 @@ TEST(Previews, CopyPlanes) {
   constexpr int kWidth = 16, kHeight = 8;
   std::vector<u8> picture(kWidth * kHeight * 3 / 2), target(picture.size());
   for (size_t i = 0; i < picture.size(); ++i) picture[i] = static_cast<u8>(i);
-  ConverterContext* context = cc_create(nullptr);
+  Converter convert;
   PreviewRequest request;
   request.picture8 = picture.data();
   request.width = kWidth;
   request.height = kHeight;
-  request.converter = context;
+  request.converter = convert.context();
 
   PreviewFrame frame{};
   frame.width = kWidth;
@@ -134,7 +134,32 @@ TEST(Previews, CopyPlanes) {
 
   frame.stride[1] = kWidth - 1;
   EXPECT_NE(0, preview_convert(request, frame));
-  cc_destroy(context);
+}
+
+// Black and white of the stream, in the first byte of luma or blue.
+TEST(Previews, TakeTheRangeOfTheirFourcc) {
+  constexpr struct {
+    u32 code;
+    bool full_stream;
+    int black, white;
+  } kCases[] = {{fourcc("BGRA"), false, 0, 255},  {fourcc("BGRA"), true, 0, 255},  {fourcc("R32C"), false, 16, 235},
+                {fourcc("R32C"), true, 16, 235},  {fourcc("YuYv"), true, 16, 235}, {fourcc("YuYv"), false, 16, 235},
+                {fourcc("YUY2"), false, 16, 235}, {fourcc("YUY2"), true, 0, 255}};
+  Converter convert;
+  for (const auto& c : kCases) {
+    const u8 black = c.full_stream ? 0 : 16, white = c.full_stream ? 255 : 235;
+    const u8 picture[] = {black, black, white, white, 128, 128};
+    PreviewRequest request;
+    request.picture8 = picture;
+    request.width = request.height = 2;
+    request.full_range = c.full_stream;
+    request.converter = convert.context();
+    u8 rows[2][8];
+    PreviewFrame frame{2, 2, c.code, 0, {rows[0]}, {sizeof rows[0]}, nullptr};
+    ASSERT_EQ(0, preview_convert(request, frame));
+    EXPECT_EQ(c.black, rows[0][0]) << &c - kCases;
+    EXPECT_EQ(c.white, rows[1][0]) << &c - kCases;
+  }
 }
 
 }  // namespace
