@@ -20,12 +20,14 @@ constexpr char kUsage[] =
     "usage: encode [options] INPUT.y4m|- OUTPUT.264|-\n"
     "  --preset ID         settings to start from (see --list-presets)\n"
     "  --set FIELD=VALUE   change a field of the settings; FIELD[N] for one element of a list\n"
+    "                      def_horizontal_size and def_vertical_size scale the pictures\n"
     "  --frames N          code only the first N pictures\n"
     "  --recon FILE        write the reconstructed pictures, planar, in display order\n"
     "  --quiet             say nothing but errors\n"
     "  --list-presets      list the presets and end\n";
 
 constexpr int kPresets = 136;
+constexpr int kMaxSize = 16384;
 
 uint32_t fourcc(const char* text) {
   uint32_t code = 0;
@@ -43,43 +45,59 @@ struct Options {
 
 // ---- The clip ----
 
-struct Clip {
-  std::FILE* file = nullptr;
+struct Sampling {
+  const char* name;  // in a Y4M header
+  int across, down;  // pixels that share their chroma; 0 without chroma
+  const char* code;  // FOURCC at 8 bits
+  const char* deep;  // its first half above; the depth is the second
+};
+constexpr Sampling k420 = {"420", 2, 2, "I420", "X0"}, k422 = {"422", 2, 1, "I422", "X2"};
+constexpr Sampling kSamplings[] = {
+    k420, k422, {"444", 1, 1, "I444", "X4"}, {"411", 4, 1, "411P", nullptr}, {"mono", 0, 0, "GRAY", " Y"}};
+
+// Pictures whose planes follow each other without gaps: Y, Cb, Cr.
+struct Planar {
   int width = 0, height = 0;
+  Sampling sampling = k420;
+  int depth = 8;
+
+  int planes() const { return sampling.across ? 3 : 1; }
+  int32_t stride(int plane) const { return width / (plane ? sampling.across : 1) * (depth > 8 ? 2 : 1); }
+  size_t offset(int plane) const {
+    size_t bytes = 0;
+    for (int i = 0; i < plane; ++i) bytes += size_t(stride(i)) * (height / (i ? sampling.down : 1));
+    return bytes;
+  }
+  size_t frame_bytes() const { return offset(planes()); }
+  uint32_t format() const {
+    if (depth == 8) return fourcc(sampling.code);
+    return fourcc((sampling.deep + std::to_string(depth / 10) + std::to_string(depth % 10)).c_str());
+  }
+};
+
+struct Clip : Planar {
+  std::FILE* file = nullptr;
   double rate = 25;
   int interlace = 0;  // as in the settings
   bool top_field_first = true;
-  int depth = 8;
-  bool wide_chroma = false;  // 4:2:2
-
-  size_t sample() const { return depth > 8 ? 2 : 1; }
-  size_t frame_bytes() const {
-    const size_t luma = size_t(width) * height;
-    return (luma + 2 * (luma / (wide_chroma ? 2 : 4))) * sample();
-  }
-  uint32_t format() const {
-    return fourcc(depth > 8 ? (wide_chroma ? "X210" : "X010") : (wide_chroma ? "I422" : "I420"));
-  }
 
   void open(const std::string& name);
-  bool read(std::vector<uint8_t>& frame);
+  bool read(std::vector<uint8_t>& samples);
+  InputVideoFrame describe(uint8_t* samples) const;
 };
 
-void read_colour(Clip& clip, const std::string& colour) {
-  static constexpr struct {
-    const char* name;
-    int depth;
-    bool wide;
-  } kFormats[] = {{"420", 8, false}, {"420jpeg", 8, false}, {"420mpeg2", 8, false}, {"420paldv", 8, false},
-                  {"422", 8, true},  {"420p10", 10, false}, {"422p10", 10, true}};
-  for (const auto& f : kFormats)
-    if (colour == f.name) {
-      clip.depth = f.depth;
-      clip.wide_chroma = f.wide;
+void read_colour(Clip& clip, std::string colour) {
+  if (colour == "420jpeg" || colour == "420mpeg2" || colour == "420paldv") colour = "420";
+  for (const Sampling& sampling : kSamplings)
+    for (int depth = 8; depth <= (sampling.deep ? 16 : 8); ++depth) {
+      const std::string bits = depth == 8 ? "" : (sampling.across ? "p" : "") + std::to_string(depth);
+      if (colour != sampling.name + bits) continue;
+      clip.sampling = sampling;
+      clip.depth = depth;
       return;
     }
   throw Failure("the input's colour format C" + colour +
-                " isn't supported: 4:2:0 and 4:2:2 with 8 or 10 bits are");
+                " isn't supported: 4:2:0, 4:2:2, 4:4:4 and mono with 8 to 16 bits are, and 4:1:1");
 }
 
 void Clip::open(const std::string& name) {
@@ -111,22 +129,30 @@ void Clip::open(const std::string& name) {
         break;
     }
   }
-  if (width < 2 || height < 2 || width > 16384 || height > 16384 || width % 2 || height % 2)
+  if (width < 2 || height < 2 || width > kMaxSize || height > kMaxSize || width % std::max(sampling.across, 2) || height % 2)
     throw Failure("the input's size " + std::to_string(width) + "x" + std::to_string(height) +
                   " isn't supported");
 }
 
-bool Clip::read(std::vector<uint8_t>& frame) {
+bool Clip::read(std::vector<uint8_t>& samples) {
   char line[256];
   if (!std::fgets(line, sizeof line, file)) {
     if (std::ferror(file)) throw Failure(std::string("the input can't be read: ") + std::strerror(errno));
     return false;
   }
   if (std::strncmp(line, "FRAME", 5) != 0) throw Failure("the input is damaged: a frame header is missing");
-  frame.resize(frame_bytes());
-  if (std::fread(frame.data(), 1, frame.size(), file) != frame.size())
+  samples.resize(frame_bytes());
+  if (std::fread(samples.data(), 1, samples.size(), file) != samples.size())
     throw Failure("the input ends in the middle of a frame");
   return true;
+}
+
+InputVideoFrame Clip::describe(uint8_t* samples) const {
+  InputVideoFrame frame{};
+  frame.fourcc = format();
+  for (int i = 0; i < planes(); ++i) frame.plane[i] = {samples + offset(i), stride(i), width, height};
+  if (frame.fourcc == fourcc("411P")) std::swap(frame.plane[1], frame.plane[2]);  // it has Cr first
+  return frame;
 }
 
 // ---- Reconstructed pictures ----
@@ -134,8 +160,8 @@ bool Clip::read(std::vector<uint8_t>& frame) {
 // Reconstructed pictures arrive in coding order; each has its place in the file.
 class ReconWriter {
  public:
-  ReconWriter(const std::string& name, const Clip& clip)
-      : clip_(clip), file_(std::fopen(name.c_str(), "wb")) {
+  ReconWriter(const std::string& name, const Planar& shape)
+      : shape_(shape), file_(std::fopen(name.c_str(), "wb")) {
     if (!file_) throw Failure("can't write " + name + ": " + std::strerror(errno));
   }
   ~ReconWriter() { std::fclose(file_); }
@@ -149,19 +175,16 @@ class ReconWriter {
     p.busy = true;
     p.number = number;
     p.owner = this;
-    p.samples.resize(clip_.frame_bytes());
+    p.samples.resize(shape_.frame_bytes());
     PreviewFrame& f = p.frame;
     f = {};
-    f.width = clip_.width;
-    f.height = clip_.height;
-    f.fourcc = clip_.format();
-    const int32_t luma = static_cast<int32_t>(clip_.width * clip_.sample());
-    const size_t luma_bytes = size_t(luma) * clip_.height;
-    f.plane[0] = p.samples.data();
-    f.plane[1] = f.plane[0] + luma_bytes;
-    f.plane[2] = f.plane[1] + luma_bytes / (clip_.wide_chroma ? 2 : 4);
-    f.stride[0] = luma;
-    f.stride[1] = f.stride[2] = luma / 2;
+    f.width = shape_.width;
+    f.height = shape_.height;
+    f.fourcc = shape_.format();
+    for (int i = 0; i < shape_.planes(); ++i) {
+      f.plane[i] = p.samples.data() + shape_.offset(i);
+      f.stride[i] = shape_.stride(i);
+    }
     f.complete = [](PreviewFrame* frame) { reinterpret_cast<Picture*>(frame)->owner->write(frame); };
     return &f;
   }
@@ -183,7 +206,7 @@ class ReconWriter {
     p.busy = false;
   }
 
-  const Clip& clip_;
+  const Planar shape_;
   std::FILE* file_;
   std::mutex mutex_;
   std::vector<std::unique_ptr<Picture>> pictures_;
@@ -192,26 +215,46 @@ class ReconWriter {
 
 // ---- Settings ----
 
+constexpr int kChroma420 = 2, kChroma422 = 3;  // chroma_format
+constexpr int kMaxStreamDepth = 10;
+
+// The check of the settings will say what is wrong with a value that is no size.
+int wanted_size(const Options& options, const std::string& field, int size) {
+  for (const auto& [name, value] : options.fields)
+    if (const long wanted = std::strtol(value.c_str(), nullptr, 10); name == field && wanted > 0 && wanted <= kMaxSize)
+      size = static_cast<int>(wanted);
+  return size;
+}
+
+// The stream comes as near to the clip as a stream can, unless the options say otherwise. The library converts.
 OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   constexpr int kHigh = 5, kHigh10 = 6, kHigh422 = 7;
+  const bool wide_chroma = clip.sampling.down == 1;
   const int preset = options.preset >= 0 ? options.preset
-                     : clip.wide_chroma  ? kHigh422
+                     : wide_chroma       ? kHigh422
                      : clip.depth > 8    ? kHigh10
                                          : kHigh;
   OutVideoSettings settings;
   std::memset(&settings, 0, sizeof settings);
   const char* name = "";
-  if (h264OutVideoDefaultSettings(preset, clip.width, clip.height, clip.rate, clip.interlace, resources,
-                                  &settings, &name) == 1)
+  // Level and bit rate follow from the size that is coded.
+  const int width = wanted_size(options, "def_horizontal_size", clip.width);
+  const int height = wanted_size(options, "def_vertical_size", clip.height);
+  if (h264OutVideoDefaultSettings(preset, width, height, clip.rate, clip.interlace, resources, &settings, &name) == 1)
     throw Failure("preset " + std::to_string(preset) + " can't be used for this clip");
   if (settings.video_type != preset)
     throw Failure("there is no preset " + std::to_string(preset) + ", see --list-presets");
   if (!options.quiet) std::fprintf(stderr, "Preset %d: %s\n", preset, name);
-  settings.bit_depth_luma = settings.bit_depth_chroma = clip.depth;
-  settings.chroma_format = clip.wide_chroma ? 3 : 2;
+  settings.bit_depth_luma = settings.bit_depth_chroma = std::min(clip.depth, kMaxStreamDepth);
+  settings.chroma_format = wide_chroma ? kChroma422 : kChroma420;
   if (!clip.top_field_first) settings.field_order = 1;
   apply_fields(settings, options.fields);
   return settings;
+}
+
+Planar coded_shape(const OutVideoSettings& s) {
+  return {s.def_horizontal_size, s.def_vertical_size, s.chroma_format == kChroma422 ? k422 : k420,
+          std::max({s.bit_depth_luma, s.bit_depth_chroma, 8})};
 }
 
 void list_presets() {
@@ -273,18 +316,17 @@ void encode(const Options& options) {
   const OutVideoSettings settings = make_settings(options, clip);
   FileStream stream(options.output);
   std::unique_ptr<ReconWriter> recon;
-  if (!options.recon.empty()) recon = std::make_unique<ReconWriter>(options.recon, clip);
+  if (!options.recon.empty()) recon = std::make_unique<ReconWriter>(options.recon, coded_shape(settings));
 
   const Encoder encoder = start_encoder(settings, stream);
 
   const bool progress = !options.quiet && isatty(STDERR_FILENO);
-  std::vector<uint8_t> frame;
+  std::vector<uint8_t> samples;
   long count = 0;
-  for (; count != options.frames && clip.read(frame); ++count) {
+  for (; count != options.frames && clip.read(samples); ++count) {
     const uintptr_t word = recon ? reinterpret_cast<uintptr_t>(recon->next(count)) : 0;
-    if (h264OutVideoPutFrame(encoder.get(), frame.data(), static_cast<int32_t>(clip.width * clip.sample()),
-                             clip.width, clip.height, clip.format(), recon ? H264_FRAME_RECON_PREVIEW : 0,
-                             recon ? &word : nullptr) != 0)
+    InputVideoFrame frame = clip.describe(samples.data());
+    if (h264OutVideoPutFrameV(encoder.get(), &frame, recon ? H264_FRAME_RECON_PREVIEW : 0, &word) != 0)
       throw Failure(stream.failed ? "the output can't be written"
                                   : "frame " + std::to_string(count) + " was refused");
     if (progress && count % 10 == 0) std::fprintf(stderr, "\r%ld frames", count);

@@ -42,7 +42,7 @@ static void* resource(const char* name) {
 
 static int code_pictures(EncoderHandle* encoder) {
   static uint8_t picture[WIDTH * HEIGHT * 3 / 2];
-  const uint32_t i420 = 'I' | '4' << 8 | '2' << 16 | '0' << 24;
+  const uint32_t i420 = H264_FOURCC('I', '4', '2', '0');
   memset(picture, 128, sizeof picture);
   for (int frame = 0; frame < 2 * RATE; ++frame) {
     for (int i = 0; i < WIDTH * HEIGHT; ++i) picture[i] = (uint8_t)(16 + (i % WIDTH + 4 * frame) % 220);

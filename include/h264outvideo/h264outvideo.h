@@ -12,6 +12,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#include "h264outvideo/formats.h"
 #include "h264outvideo/settings.h"
 
 #ifdef __cplusplus
@@ -246,11 +247,12 @@ typedef void (*DecodedPictureHook)(const DecodedPictureInfo* picture, int32_t ti
 
 /* ---- Handing over a picture ------------------------------------------------------------------------ */
 
-/* The picture has the size, the colour format and the depth of the settings. Its fourcc is
- *   4:2:0   8 bits  I420, IYUV, YV12, NV12, NV21     10 bits  X010, or W010 with V before U
- *   4:2:2   8 bits  I422, YV16                       10 bits  X210, or W210 with V before U
- * A 10-bit sample is the value 0 to 1023 in two bytes, the lower one first. The library copies the picture
- * before the call returns. A picture of another size is refused as one that can't be converted. */
+/* The picture may have any fourcc of formats.h and any size, and both may change from frame to frame. The
+ * library converts it to the format, depth and range of the settings, and stretches it to their size, before
+ * the call returns. Samples arrive unchanged where only the layout differs; those above the depth's maximum
+ * are limited to it. RGB is converted with the matrix of the settings, BT.709 without one.
+ * A picture with an unknown fourcc, a size that its fourcc can't have, a missing plane or a stride shorter than
+ * a row is refused, and the session goes on. */
 typedef struct InputVideoPlane {
   uint8_t* data;
   int32_t stride; /* bytes; negative for a picture stored upside down */
@@ -280,9 +282,10 @@ typedef struct InputVideoFrame {
 #define H264_FRAME_SIDE_INFO 0x40000u       /* word: ReencodeSideInfo* */
 #define H264_FRAME_FORCE_KEY_PICTURE 0x800000u
 
-/* Takes a copy of the source or of the coded picture, in the size and format of the input. It is filled from
- * another thread once the picture is coded, maybe long after the call, and has to stay until then. One that
- * stays for several frames is filled again for each: read it in `complete`. */
+/* Takes a copy of the source as it was converted, or of the coded picture: in any fourcc of formats.h, at the
+ * size of the settings or scaled up. It is filled from another thread once the picture is coded, maybe long
+ * after the call, and has to stay until then. One that stays for several frames is filled again for each: read
+ * it in `complete`. */
 typedef struct PreviewFrame {
   uint32_t width;
   uint32_t height;

@@ -308,9 +308,11 @@ typedef struct OutVideoSettings {
   int32_t air_split_frequency;
   /* Quantiser offset of refreshed macroblocks; -10..10. */
   int32_t air_qp_offset;
-  /* Pixel range conversion mode of the input; 0..4. */
+  /* Ranges of the input and of the stream: 0 = the fourcc's (formats.h) to video, 1 = full to video,
+     2 = video to full, 3 = both video, 4 = both full; 0..4. */
   int32_t convert_pixel_range;
-  /* Deinterlacing of the input; 0..4. */
+  /* Deinterlacing of the input, with any interlace_mode: 1 = the top field alone, 2 = the bottom field alone,
+     3 = neighbouring rows blended, 0 and 4 = none; 0..4. */
   int32_t deinterlacing_mode;
   /* Pictures coded in parallel; 0 = as the number of threads suggests; 0..8. */
   int32_t num_parallel_pics;
