@@ -1,5 +1,5 @@
-// Host pictures into the planes of a 1920x1080 stream, in 1 and in 8 slices. `copies` is the time over that of
-// copying the stream's picture row by row on one thread, the best of each in one run.
+// Host pictures into the planes of a 1920x1080 stream, in 1 and in 8 slices. `copies` is the time over that
+// of copying the stream's picture row by row on one thread, the best of each in one run.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -69,7 +69,8 @@ void Import(benchmark::State& state, Case c) {
   const size_t chroma_rows = kHeight * c.chroma_format / 2, rows = kHeight + chroma_rows;
   std::vector<u8> planes(stride * rows), other(stride * rows);
   SourcePicture picture;
-  for (int k = 0; k < 3; ++k) picture.planes.origin[k] = &planes[k ? stride * (kHeight + (k - 1) * chroma_rows / 2) : 0];
+  for (int k = 0; k < 3; ++k)
+    picture.planes.origin[k] = &planes[k ? stride * (kHeight + (k - 1) * chroma_rows / 2) : 0];
 
   const auto import = [&] {
     if (importer.Import(picture, frame) != 0) state.SkipWithError("the picture was refused");
@@ -85,7 +86,9 @@ void Import(benchmark::State& state, Case c) {
   state.counters["copies"] = best_import / best_copy;
 }
 
-void in_slices(benchmark::internal::Benchmark* b) { b->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond); }
+void in_slices(benchmark::internal::Benchmark* b) {
+  b->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
+}
 
 BENCHMARK_CAPTURE(Import, I420, Case{fourcc("I420"), 1, 1, 8})->Apply(in_slices);
 BENCHMARK_CAPTURE(Import, NV12, Case{fourcc("NV12"), 1, 1, 8})->Apply(in_slices);

@@ -80,6 +80,7 @@ struct Clip : Planar {
   double rate = 25;
   int interlace = 0;  // as in the settings
   bool top_field_first = true;
+  bool full_range = false;
 
   void open(const std::string& name);
   bool read(std::vector<uint8_t>& samples);
@@ -125,11 +126,15 @@ void Clip::open(const std::string& name) {
       case 'C':
         read_colour(*this, value);
         break;
+      case 'X':
+        full_range |= std::strcmp(value, "COLORRANGE=FULL") == 0;
+        break;
       default:
         break;
     }
   }
-  if (width < 2 || height < 2 || width > kMaxSize || height > kMaxSize || width % std::max(sampling.across, 2) || height % 2)
+  if (width < 2 || height < 2 || width > kMaxSize || height > kMaxSize ||
+      width % std::max(sampling.across, 2) || height % 2)
     throw Failure("the input's size " + std::to_string(width) + "x" + std::to_string(height) +
                   " isn't supported");
 }
@@ -216,17 +221,20 @@ class ReconWriter {
 // ---- Settings ----
 
 constexpr int kChroma420 = 2, kChroma422 = 3;  // chroma_format
+constexpr int kFullToVideoRange = 1;           // convert_pixel_range
 constexpr int kMaxStreamDepth = 10;
 
 // The check of the settings will say what is wrong with a value that is no size.
 int wanted_size(const Options& options, const std::string& field, int size) {
   for (const auto& [name, value] : options.fields)
-    if (const long wanted = std::strtol(value.c_str(), nullptr, 10); name == field && wanted > 0 && wanted <= kMaxSize)
+    if (const long wanted = std::strtol(value.c_str(), nullptr, 10);
+        name == field && wanted > 0 && wanted <= kMaxSize)
       size = static_cast<int>(wanted);
   return size;
 }
 
-// The stream comes as near to the clip as a stream can, unless the options say otherwise. The library converts.
+// The stream comes as near to the clip as a stream can, unless the options say otherwise. The library
+// converts.
 OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   constexpr int kHigh = 5, kHigh10 = 6, kHigh422 = 7;
   const bool wide_chroma = clip.sampling.down == 1;
@@ -240,7 +248,8 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   // Level and bit rate follow from the size that is coded.
   const int width = wanted_size(options, "def_horizontal_size", clip.width);
   const int height = wanted_size(options, "def_vertical_size", clip.height);
-  if (h264OutVideoDefaultSettings(preset, width, height, clip.rate, clip.interlace, resources, &settings, &name) == 1)
+  if (h264OutVideoDefaultSettings(preset, width, height, clip.rate, clip.interlace, resources, &settings,
+                                  &name) == 1)
     throw Failure("preset " + std::to_string(preset) + " can't be used for this clip");
   if (settings.video_type != preset)
     throw Failure("there is no preset " + std::to_string(preset) + ", see --list-presets");
@@ -248,6 +257,7 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   settings.bit_depth_luma = settings.bit_depth_chroma = std::min(clip.depth, kMaxStreamDepth);
   settings.chroma_format = wide_chroma ? kChroma422 : kChroma420;
   if (!clip.top_field_first) settings.field_order = 1;
+  if (clip.full_range) settings.convert_pixel_range = kFullToVideoRange;
   apply_fields(settings, options.fields);
   return settings;
 }

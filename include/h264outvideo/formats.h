@@ -1,8 +1,9 @@
 /* The 138 formats of input pictures and previews, by their fourcc.
  *
- * Samples are listed in the order of their addresses, bit fields from the lowest bit up. Words have their lower
- * byte first unless said otherwise. Rows may begin at any address. A is alpha, x is unused: the encoder ignores
- * both. nn is a depth of 09 to 16 bits, held in the low bits of a 16-bit word; \n is one byte with the depth.
+ * Samples are listed in the order of their addresses, bit fields from the lowest bit up. Words have their
+ * lower byte first unless said otherwise. Rows may begin at any address. A is alpha, x is unused: the encoder
+ * ignores both. nn is a depth of 09 to 16 bits, held in the low bits of a 16-bit word; \n is one byte with
+ * the depth.
  *
  * Planar YUV       Y, U, V                Y, V, U
  *   4:2:0          I420 IYUV X0nn         YV12 W0nn
@@ -14,8 +15,8 @@
  *   for 4 x 4      YUV9                   YVU9
  *   4:1:1 with a Y for 2 pixels           211P
  * In one buffer the planes follow each other, and the chroma stride shrinks with the chroma's width. The IMC
- * formats keep the luma stride: the chroma planes of IMC1 and IMC3 begin at multiples of 16 rows, those of IMC2
- * and IMC4 lie side by side.
+ * formats keep the luma stride: the chroma planes of IMC1 and IMC3 begin at multiples of 16 rows, those of
+ * IMC2 and IMC4 lie side by side.
  *
  * A plane of Y, and one of pairs U V
  *   NV12 NV24      4:2:0 and 4:4:4, 8 bits; NV21 is NV12 with pairs V U
@@ -52,18 +53,19 @@
  *   XYZ\x08 XYZ\x0c  bytes, or words of 12 bits, X Y Z
  *   PXY\n            planes X, Y, Z of 8 to 16 bits
  *
- * Range. With convert_pixel_range 0, input in BGRA, ARGB, BGR3, BGR4, R555, R565, B32F, YuYv and UyVy has full
- * range, and all other input has video range (16 to 235 at 8 bits), RGB too.
- * Previews in R24C, R32C, argb, YuYv and UyVy have video range, and those in the other RGB formats but B32F have
- * full range. The rest take the stream's samples as full range, so YUV keeps the range that it has. The source
- * preview counts as a stream of video range, and all previews use BT.709. */
+ * Range. With convert_pixel_range 0, input in BGRA, ARGB, BGR3, BGR4, R555, R565, B32F, YuYv and UyVy has
+ * full range, and all other input has video range (16 to 235 at 8 bits), RGB too. Previews in R24C, R32C,
+ * argb, YuYv and UyVy have video range, and those in the other RGB formats but B32F have full range. The rest
+ * take the stream's samples as full range, so YUV keeps the range that it has. The source preview counts as a
+ * stream of video range, and all previews use BT.709. */
 #ifndef H264OUTVIDEO_FORMATS_H
 #define H264OUTVIDEO_FORMATS_H
 
 #include <stdint.h>
 
 /* H264_FOURCC('I', '4', '2', '0') */
-#define H264_FOURCC(a, b, c, d) \
-  ((uint32_t)(uint8_t)(a) | (uint32_t)(uint8_t)(b) << 8 | (uint32_t)(uint8_t)(c) << 16 | (uint32_t)(uint8_t)(d) << 24)
+#define H264_FOURCC(a, b, c, d)                                                          \
+  ((uint32_t)(uint8_t)(a) | (uint32_t)(uint8_t)(b) << 8 | (uint32_t)(uint8_t)(c) << 16 | \
+   (uint32_t)(uint8_t)(d) << 24)
 
 #endif

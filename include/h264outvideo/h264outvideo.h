@@ -251,8 +251,8 @@ typedef void (*DecodedPictureHook)(const DecodedPictureInfo* picture, int32_t ti
  * library converts it to the format, depth and range of the settings, and stretches it to their size, before
  * the call returns. Samples arrive unchanged where only the layout differs; those above the depth's maximum
  * are limited to it. RGB is converted with the matrix of the settings, BT.709 without one.
- * A picture with an unknown fourcc, a size that its fourcc can't have, a missing plane or a stride shorter than
- * a row is refused, and the session goes on. */
+ * A picture with an unknown fourcc, a size that its fourcc can't have, a missing plane or a stride shorter
+ * than a row is refused, and the session goes on. */
 typedef struct InputVideoPlane {
   uint8_t* data;
   int32_t stride; /* bytes; negative for a picture stored upside down */
@@ -284,8 +284,8 @@ typedef struct InputVideoFrame {
 
 /* Takes a copy of the source as it was converted, or of the coded picture: in any fourcc of formats.h, at the
  * size of the settings or scaled up. It is filled from another thread once the picture is coded, maybe long
- * after the call, and has to stay until then. One that stays for several frames is filled again for each: read
- * it in `complete`. */
+ * after the call, and has to stay until then. One that stays for several frames is filled again for each:
+ * read it in `complete`. */
 typedef struct PreviewFrame {
   uint32_t width;
   uint32_t height;

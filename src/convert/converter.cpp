@@ -60,15 +60,18 @@ SimdTier allowed_tier(const ConverterContext& context, const ConvertOptions& opt
   return options.no_sse41 ? std::min(context.best_tier, SimdTier::Sse2) : context.best_tier;
 }
 
+int wanted_slices(const ConverterContext& context, const Plan& plan) {
+  const ConvertOptions& options = plan.shape.route.options;
+  // A mere copy is done before other threads would have been of use.
+  if (options.one_slice || plan.pipeline.stages.empty()) return 1;
+  return options.slice_count > 0 ? options.slice_count : context.worker_count;
+}
+
 // The last slice takes the rows that are left over.
 void cc_setup_slices(const ConverterContext& context, Plan& plan) {
   const RouteRequest& route = plan.shape.route;
-  const ConvertOptions& options = route.options;
-  const int wanted = options.one_slice         ? 1
-                     : options.slice_count > 0 ? options.slice_count
-                                               : context.worker_count;
   const int height = route.destination.rows(0);
-  const int count = cc_slice_count(wanted, height, route.source.rows(0));
+  const int count = cc_slice_count(wanted_slices(context, plan), height, route.source.rows(0));
   const int rows = height / count / kSliceUnit * kSliceUnit;
   plan.slices.reserve(count);
   for (int i = 0; i < count; ++i)

@@ -32,10 +32,8 @@ StageBuilder* builder_of(StageKind kind) {
     case RaiseDepth:
     case RemapRange:
       return cc_build_remap_stage;
-    case SwapRowPairs:
-      return cc_build_swap_stage;
     default:
-      return cc_build_copy_stage;
+      return cc_build_swap_stage;
   }
 }
 
@@ -74,7 +72,8 @@ void cc_link_step_buffers(const RoutePlan& plan, const RouteRequest& route, Pipe
       stage.outputs.push_back(latest[p] = add_port(Ring, plan[i].after, p, i));
   }
   for (int p = 0; p < route.destination.plane_count; ++p) {
-    pipeline.ports[latest[p]].storage = Destination;
+    StagePort& last = pipeline.ports[latest[p]];
+    if (last.storage == Ring) last.storage = Destination;
     pipeline.sinks.push_back(latest[p]);
   }
 }

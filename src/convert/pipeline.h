@@ -26,7 +26,7 @@ struct Pipeline {
 
   HostVector<PipelineStage> stages;
   HostVector<StagePort> ports;
-  PlaneList sinks;  // the port of each plane of the destination
+  PlaneList sinks;  // the port of each plane of the destination; the source's if no stage writes the plane
 };
 
 struct PipelineRequest {

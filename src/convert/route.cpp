@@ -108,7 +108,6 @@ class RoutePlanner {
     scale();
     if (needs_.remap && !raises) remap(StageKind::RemapRange);
     if (needs_.pack || needs_.direct) add_format_pair(to_);
-    copy_untouched_planes();
     return result_;
   }
 
@@ -119,10 +118,8 @@ class RoutePlanner {
 
   void add(StageKind kind, const FormatDescription& after, PlaneList inputs, PlaneList outputs) {
     if (plan_.size() == kMaxRouteSteps) fail(kConvertNoRoute);
-    for (const int p : outputs) {
+    for (const int p : outputs)
       if (!after.columns(p) || !after.rows(p)) fail(kConvertBadArgument);
-      written_[p] = true;
-    }
     if (result_ == kConverted) plan_.push_back({kind, current_, after, inputs, outputs});
     current_ = after;
   }
@@ -246,17 +243,12 @@ class RoutePlanner {
                  after);
   }
 
-  void copy_untouched_planes() {
-    for (int p = 0; p < to_.plane_count; ++p)
-      if (!written_[p]) add_on_plane(StageKind::Copy, p, current_);
-  }
-
   const FormatDescription &from_, &to_;
   const ConvertOptions& options_;
   const RouteNeeds needs_;
   RoutePlan& plan_;
   FormatDescription current_;  // the picture after the steps so far
-  bool written_[kComponents] = {}, filtered_vertically_[kComponents] = {};
+  bool filtered_vertically_[kComponents] = {};
   ConvertResult result_ = kConverted;  // the first failure; no step is added after it
 };
 

@@ -22,7 +22,6 @@ enum class StageKind : u8 {
   RaiseDepth,  // early, so that the filters work on the finer samples
   RemapRange,  // late; also lowers the depth
   Deinterlace,
-  Copy,
   SwapRowPairs,
 };
 
@@ -37,7 +36,7 @@ struct PlaneList {
 };
 
 struct RouteStep {
-  StageKind kind = StageKind::Copy;
+  StageKind kind = StageKind::FormatPair;
   FormatDescription before, after;
   PlaneList inputs, outputs;  // of `before` and `after`; all kinds but the first two have one plane
 
@@ -54,8 +53,8 @@ struct RouteRequest {
 using RoutePlan = HostVector<RouteStep>;
 inline constexpr size_t kMaxRouteSteps = 84;
 
-// Fills an empty plan, so that some step writes each plane of the destination. Returns a ConvertResult, or
-// throws std::bad_alloc.
+// Fills an empty plan. A plane of the destination that no step writes is a copy of the source's. Returns a
+// ConvertResult, or throws std::bad_alloc.
 int cc_plan_route(const RouteRequest& request, RoutePlan& plan);
 
 }  // namespace h264

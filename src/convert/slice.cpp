@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 namespace h264 {
 namespace {
@@ -79,7 +80,10 @@ class SliceContext::Scheduler {
 
 SliceContext::SliceContext(const Pipeline& pipeline, const FormatDescription& destination, int first_row,
                            int end_row, CExtAllacator allocator)
-    : pipeline_(pipeline), schedule_(allocator), buffers_(pipeline.ports.size(), {}, allocator) {
+    : pipeline_(pipeline),
+      copies_(allocator),
+      schedule_(allocator),
+      buffers_(pipeline.ports.size(), {}, allocator) {
   Scheduler scheduler(pipeline, schedule_, allocator);
   // The planes advance together, which keeps the rings behind a stage of several outputs short.
   for (int row = first_row; row < end_row; ++row)
@@ -87,11 +91,11 @@ SliceContext::SliceContext(const Pipeline& pipeline, const FormatDescription& de
       const int factor = destination.subsampling[pipeline.ports[port].plane].vertical;
       if (row % factor == 0) scheduler.produce(port, row / factor);
     }
-  for (size_t port = 0; port < buffers_.size(); ++port) {
+  for (const int port : pipeline.sinks) {
     const StagePort& p = pipeline.ports[port];
     const int factor = destination.subsampling[p.plane].vertical;
-    buffers_[port].first = p.storage == Storage::Destination ? first_row / factor : 0;
-    buffers_[port].end = p.storage == Storage::Destination ? end_row / factor : p.rows;
+    const int first = buffers_[port].first = first_row / factor, end = buffers_[port].end = end_row / factor;
+    if (p.storage == Storage::Source) copies_.push_back({p.plane, first, end, p.row_bytes});
   }
   allocate_rows(scheduler, allocator);
 }
@@ -130,6 +134,10 @@ void SliceContext::bind_pictures(const PictureDescriptor& destination, const Pic
 }
 
 void SliceContext::run(const PictureDescriptor& destination, const PictureDescriptor& source) {
+  for (const auto [k, first, end, bytes] : copies_)
+    for (i64 row = first; row < end; ++row)
+      std::memcpy(destination.plane[k] + row * destination.stride[k],
+                  source.plane[k] + row * source.stride[k], bytes);
   bind_pictures(destination, source);
   for (const Task& task : schedule_) {
     const PipelineStage& stage = pipeline_.stages[task.stage];

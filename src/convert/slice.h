@@ -6,6 +6,8 @@
 // in the cache.
 #pragma once
 
+#include <climits>
+
 #include "convert/pipeline.h"
 
 namespace h264 {
@@ -31,18 +33,25 @@ class SliceContext {
   struct RowBuffer {
     u8* base = nullptr;
     i64 stride = 0;
-    int row_mask = -1;          // a ring has a power of two of rows
-    int first = 0, end = 0;     // the rows that this slice may write
-    u8* scratch_row = nullptr;  // takes the others, which a stage of several outputs makes on the side
+    int row_mask = -1;             // a ring has a power of two of rows
+    int first = 0, end = INT_MAX;  // the rows that this slice may write
+    u8* scratch_row = nullptr;     // takes the others, which a stage of several outputs makes on the side
 
     u8* row(int index) const { return base + (index & row_mask) * stride; }
     u8* row_to_write(int index) const { return index >= first && index < end ? row(index) : scratch_row; }
+  };
+
+  // Rows that go straight from the source to the destination.
+  struct PlaneCopy {
+    int plane, first, end;
+    size_t row_bytes;
   };
 
   void allocate_rows(const Scheduler& scheduler, CExtAllacator allocator);
   void bind_pictures(const PictureDescriptor& destination, const PictureDescriptor& source);
 
   const Pipeline& pipeline_;
+  HostVector<PlaneCopy> copies_;
   HostVector<Task> schedule_;
   HostVector<RowBuffer> buffers_;  // one for each port
   AlignedBuffer<u8> memory_;       // rings and scratch rows

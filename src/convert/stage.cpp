@@ -10,10 +10,12 @@ const ConverterRecord& cc_pick_record(const ConverterEntry& entry, KernelForm fo
   return wanted.kernel ? wanted : entry.record[form][kNeutral];
 }
 
-class CopyStage : public ConversionStage {
+// A last row without a partner keeps its place: it is the nearest to the one that it asks for.
+class SwapStage final : public ConversionStage {
  public:
-  explicit CopyStage(const RouteStep& step) : bytes_(step.before.row_bytes(step.plane())) {}
+  explicit SwapStage(const RouteStep& step) : bytes_(step.before.row_bytes(step.plane())) {}
 
+  RowWindow window(int row) const override { return {row ^ 1}; }
   void make_row(u8* const dst[], const u8* const src[], int) const override {
     std::memcpy(dst[0], src[0], bytes_);
   }
@@ -22,20 +24,7 @@ class CopyStage : public ConversionStage {
   const size_t bytes_;
 };
 
-// A last row without a partner keeps its place: it is the nearest to the one that it asks for.
-class SwapStage final : public CopyStage {
- public:
-  using CopyStage::CopyStage;
-
-  RowWindow window(int row) const override { return {row ^ 1}; }
-};
-
 }  // namespace
-
-int cc_build_copy_stage(const StageRequest& request, StagePtr& stage) {
-  stage = make_host<CopyStage>(request.allocator, request.step);
-  return kConverted;
-}
 
 int cc_build_swap_stage(const StageRequest& request, StagePtr& stage) {
   stage = make_host<SwapStage>(request.allocator, request.step);

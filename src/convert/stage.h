@@ -61,7 +61,6 @@ StageBuilder cc_build_hresample_stage;
 StageBuilder cc_build_hscale_stage;
 StageBuilder cc_build_vscale_stage;
 StageBuilder cc_build_remap_stage;
-StageBuilder cc_build_copy_stage;
 StageBuilder cc_build_swap_stage;
 
 // The two kernels of an entry that share a row: the vector kernel has the whole steps, the portable one the

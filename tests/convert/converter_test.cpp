@@ -55,7 +55,9 @@ TEST(Converter, DemandsWholeRows) {
 TEST(Converter, RefusesBadArgumentsAndGoesOn) {
   TestPicture source(kI420, 16, 8), destination(kYUY2, 16, 8);
   const u8 bitmap[1] = {};
-  MaskRect masks[] = {{.data = nullptr}, {.type = MaskType{2}, .data = bitmap}, {.data = bitmap, .width = 17},
+  MaskRect masks[] = {{.data = nullptr},
+                      {.type = MaskType{2}, .data = bitmap},
+                      {.data = bitmap, .width = 17},
                       {.data = bitmap, .height = 9}};
   PictureDescriptor from, to;
   ConvertOptions options;
@@ -99,13 +101,15 @@ TEST(Converter, RefusesBadArgumentsAndGoesOn) {
 TEST(Converter, SplitsAndMergesChromaPairs) {
   constexpr struct {
     PixelFormat pairs, planes;
-  } kCases[] = {{kNV12, kI420},      {kNV21, kI420},      {kNV24, kI444},      {k010P, yuv420(10)}, {kP010, yuv420(16)},
-                {kP016, yuv420(16)}, {k210P, yuv422(10)}, {kP210, yuv422(16)}, {kP216, yuv422(16)}};
+  } kCases[] = {{kNV12, kI420},      {kNV21, kI420},      {kNV24, kI444},
+                {k010P, yuv420(10)}, {kP010, yuv420(16)}, {kP016, yuv420(16)},
+                {k210P, yuv422(10)}, {kP210, yuv422(16)}, {kP216, yuv422(16)}};
   Converter convert;
   std::mt19937 random(2);
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.pairs);
-    TestPicture planes(c.planes, 150, 4), pairs(c.pairs, 150, 4), expected(c.pairs, 150, 4), back(c.planes, 150, 4);
+    TestPicture planes(c.planes, 150, 4), pairs(c.pairs, 150, 4), expected(c.pairs, 150, 4),
+        back(c.planes, 150, 4);
     planes.fill_randomly(random);
     const int first = c.pairs == kNV21 ? 1 : 2;  // Cr is plane 1
     expected.fill([&](int k, int x, int y) {
@@ -149,7 +153,8 @@ TEST(Converter, WidensTheSourceByItsExtensions) {
     middle.width = 14;
     middle.extend_left = 12;
     middle.extend_right = 10;
-    for (int k = 0; k < source.layout.plane_count; ++k) middle.plane[k] += format == kV210 ? 32 : format == kI420 && k ? 6 : 12;
+    for (int k = 0; k < source.layout.plane_count; ++k)
+      middle.plane[k] += format == kV210 ? 32 : format == kI420 && k ? 6 : 12;
     Converter convert;
     ASSERT_EQ(kConverted, convert(whole, source));
     ASSERT_EQ(kConverted, Converter()(widened, middle));
@@ -187,8 +192,10 @@ TEST(Converter, KeepsFieldsApart) {
         ASSERT_EQ(kConverted, convert(destination, source, {.deinterlace = method, .slice_count = 3}));
         for (int k = 0; k < 3; ++k)
           for (int y = 0; y < destination.layout.rows(k); ++y)
-            ASSERT_EQ((method == Off ? y % 2 : method == BottomField) ? kBottom : kTop, destination.sample(k, 1, y))
-                << from << " to " << height << " rows, method " << int(method) << ", plane " << k << ", row " << y;
+            ASSERT_EQ((method == Off ? y % 2 : method == BottomField) ? kBottom : kTop,
+                      destination.sample(k, 1, y))
+                << from << " to " << height << " rows, method " << int(method) << ", plane " << k << ", row "
+                << y;
       }
 }
 
@@ -217,7 +224,8 @@ void expect_same_samples_in_any_slices(int requests, bool with_xyz) {
   std::mt19937 random(4);
   std::vector<PixelFormat> formats = all_formats();
   if (!with_xyz)
-    std::erase_if(formats, [](PixelFormat f) { return TestPicture(f, 4, 4).layout.model == ColourModel::Xyz; });
+    std::erase_if(formats,
+                  [](PixelFormat f) { return TestPicture(f, 4, 4).layout.model == ColourModel::Xyz; });
   SharedThreadPool pool(CExtAllacator(), 3, 3);
   Converter convert;
   for (int request = 0; request < requests; ++request) {
@@ -256,10 +264,10 @@ TEST(Converter, NeedsNoFreeWorker) {
   SharedThreadPool pool(CExtAllacator(), 1, 1);
   Event converted(Event::ManualReset), ended(Event::ManualReset);
   pool.Submit({[](void* event) { return static_cast<Event*>(event)->wait(), 0; }, &converted, &ended});
-  TestPicture source(kI420, 8, 64), destination(kI420, 8, 64);
+  TestPicture source(kI420, 8, 64), destination(kNV12, 8, 64);
   source.fill(numbered);
   EXPECT_EQ(kConverted, Converter()(destination, source, {.slice_count = 8, .pool = &pool}));
-  EXPECT_EQ(source.bytes(), destination.bytes());
+  EXPECT_EQ(column(source, 2, 0), column(destination, 1, 0));
   converted.set();
   ended.wait();
 }

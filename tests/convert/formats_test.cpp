@@ -3,8 +3,8 @@
 
 #include <set>
 
-#include "convert/picture_support.h"
 #include "convert/format_description.h"
+#include "convert/picture_support.h"
 #include "convert/preview.h"
 #include "h264outvideo/h264outvideo.h"
 
@@ -142,8 +142,9 @@ TEST(Previews, TakeTheRangeOfTheirFourcc) {
     u32 code;
     bool full_stream;
     int black, white;
-  } kCases[] = {{fourcc("BGRA"), false, 0, 255},  {fourcc("BGRA"), true, 0, 255},  {fourcc("R32C"), false, 16, 235},
-                {fourcc("R32C"), true, 16, 235},  {fourcc("YuYv"), true, 16, 235}, {fourcc("YuYv"), false, 16, 235},
+  } kCases[] = {{fourcc("BGRA"), false, 0, 255},  {fourcc("BGRA"), true, 0, 255},
+                {fourcc("R32C"), false, 16, 235}, {fourcc("R32C"), true, 16, 235},
+                {fourcc("YuYv"), true, 16, 235},  {fourcc("YuYv"), false, 16, 235},
                 {fourcc("YUY2"), false, 16, 235}, {fourcc("YUY2"), true, 0, 255}};
   Converter convert;
   for (const auto& c : kCases) {

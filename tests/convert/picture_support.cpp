@@ -60,7 +60,8 @@ void TestPicture::fill_randomly(std::mt19937& random) {
 TestPicture::Bytes TestPicture::bytes() const {
   Bytes all;
   for (int k = 0; k < layout.plane_count; ++k)
-    for (int y = 0; y < layout.rows(k); ++y) all.insert(all.end(), row(k, y), row(k, y) + layout.row_bytes(k));
+    for (int y = 0; y < layout.rows(k); ++y)
+      all.insert(all.end(), row(k, y), row(k, y) + layout.row_bytes(k));
   return all;
 }
 

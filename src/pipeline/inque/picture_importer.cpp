@@ -120,7 +120,8 @@ int PictureImporter::Import(SourcePicture& picture, const FrameDescriptor& frame
   host.set_flag(kProgressive, progressive);
   queue.set_flag(kProgressive, progressive || options_.deinterlace != DeinterlaceMethod::Off);
   if (cc_convert(context_, queue, host, options_) != kConverted) return kNotConverted;
-  if (config_->deep()) limit_samples(queue);
+  const bool has_spare_bits = host.format != format::kV210 && host.format != format::kY210;
+  if (config_->deep() && has_spare_bits) limit_samples(queue);
   return 0;
 }
 
