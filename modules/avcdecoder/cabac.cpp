@@ -9,7 +9,8 @@ namespace {
 
 // Significance map and levels of a block that has some.
 template <BlockKind Kind>
-[[gnu::noinline]] void read_levels(CabacDecoder& shared, u8* states, bool field, const u8* scan, i16* levels) {
+[[gnu::noinline]] void read_levels(CabacDecoder& shared, u8* states, bool field, const u8* scan,
+                                   i16* levels) {
   constexpr KindTraits kind = kKinds[Kind];
   const BlockStates c = block_states<Kind>(states, field);
   CabacDecoder decoder = shared;
@@ -42,7 +43,8 @@ class CabacCode {
  public:
   CabacCode(const Slice& slice, const MbNeighbourhood& around)
       : bits_(slice.bits), around_(around), slice_type_(slice.header.slice_type) {
-    init_cabac_states(states_, slice_type_ == kSliceI, slice.header.cabac_init_idc, std::max(slice.header.slice_qp(), 0));
+    init_cabac_states(states_, slice_type_ == kSliceI, slice.header.cabac_init_idc,
+                      std::max(slice.header.slice_qp(), 0));
     bits_.skip(-bits_.position() % 8);
     resume();
   }
@@ -73,7 +75,9 @@ class CabacCode {
     return mode;
   }
 
-  int ref_idx(int list, int quarter, int count) { return unary(contexts().ref_idx(list, quarter), kCtxRefIdx + 4, count - 1); }
+  int ref_idx(int list, int quarter, int count) {
+    return unary(contexts().ref_idx(list, quarter), kCtxRefIdx + 4, count - 1);
+  }
   Mv mvd(int list, int block) {
     const auto [x, y] = contexts().mvd(list, block);
     return {mvd_component(x, kCtxMvdRest), mvd_component(y, kCtxMvdRest + kCtxMvdVertical)};
@@ -103,17 +107,18 @@ class CabacCode {
   bool luma_dc(const u8* scan, i16* levels) { return dc_block<kLuma16Dc>(&MbRecord::luma_cbf, scan, levels); }
   template <int Count>
   bool luma_block(BlockPlace b, const u8* scan, i16* levels) {
-    return grid_block<Count == 16 ? kLuma4x4 : kLuma16Ac>(&MbRecord::luma_cbf, b, 4, 4, scan, levels);
+    return grid_block < Count == 16 ? kLuma4x4 : kLuma16Ac > (&MbRecord::luma_cbf, b, 4, 4, scan, levels);
   }
   // It has no coded_block_flag: the pattern's bit stands for those of its four blocks.
   bool luma_8x8(int quarter, const u8* scan, i16* levels) {
-    for (int offset : kSubPartitions[kSub4x4].offset) mb().luma_cbf |= 2u << (first_block_of(quarter) + offset);
+    for (int offset : kSubPartitions[kSub4x4].offset)
+      mb().luma_cbf |= 2u << (first_block_of(quarter) + offset);
     read_levels<kLuma8x8>(decoder_, states_, around_.field_mb, scan, levels);
     return true;
   }
   template <int Count>
   bool chroma_dc(int plane, const u8* scan, i16* levels) {
-    return dc_block<Count == 4 ? kChromaDc420 : kChromaDc422>(kChromaFlags[plane], scan, levels);
+    return dc_block < Count == 4 ? kChromaDc420 : kChromaDc422 > (kChromaFlags[plane], scan, levels);
   }
   bool chroma_ac(int plane, BlockPlace b, int rows, const u8* scan, i16* levels) {
     return grid_block<kChromaAc>(kChromaFlags[plane], b, 2, rows, scan, levels);

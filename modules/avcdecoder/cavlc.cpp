@@ -29,7 +29,9 @@ class CavlcCode {
   }
   bool mb_field_decoding_flag() { return bits_.flag(); }
   int mb_type() { return bits_.ue(kFirstIntraType[slice_type_] + kTypePcm); }
-  int sub_mb_type() { return bits_.ue(slice_type_ == kSliceB ? std::ssize(kSubMbTypesOfB) - 1 : int{kSub4x4}); }
+  int sub_mb_type() {
+    return bits_.ue(slice_type_ == kSliceB ? std::ssize(kSubMbTypesOfB) - 1 : int{kSub4x4});
+  }
   bool transform_size_8x8_flag() { return bits_.flag(); }
   IntraModeCode intra_mode_code() {
     const u32 code = bits_.peek() >> 28;
@@ -46,7 +48,8 @@ class CavlcCode {
   void resume() {}
 
   bool luma_dc(const u8* scan, i16* levels) {
-    return read_cavlc_block<16>(bits_, neighbours().predicted_total(&MbRecord::luma_total, {0, 0}, 4, 4), scan, 1, levels);
+    return read_cavlc_block<16>(bits_, neighbours().predicted_total(&MbRecord::luma_total, {0, 0}, 4, 4),
+                                scan, 1, levels);
   }
   template <int Count>
   bool luma_block(BlockPlace b, const u8* scan, i16* levels) {
@@ -56,7 +59,8 @@ class CavlcCode {
   bool luma_8x8(int quarter, const u8* scan, i16* levels) {
     bool coded = false;
     for (int i = 0; i < 4; ++i)
-      coded |= counted_block<16>(&MbRecord::luma_total, kLumaBlocks[4 * quarter + i], {4, 4}, scan + i, 4, levels);
+      coded |=
+          counted_block<16>(&MbRecord::luma_total, kLumaBlocks[4 * quarter + i], {4, 4}, scan + i, 4, levels);
     return coded;
   }
   template <int Count>
@@ -64,7 +68,8 @@ class CavlcCode {
     return read_cavlc_block<Count>(bits_, 0, scan, 1, levels);
   }
   bool chroma_ac(int plane, BlockPlace b, u8 rows, const u8* scan, i16* levels) {
-    return counted_block<15>(plane ? &MbRecord::cr_total : &MbRecord::cb_total, b, {2, rows}, scan, 1, levels);
+    return counted_block<15>(plane ? &MbRecord::cr_total : &MbRecord::cb_total, b, {2, rows}, scan, 1,
+                             levels);
   }
 
  private:
@@ -73,7 +78,8 @@ class CavlcCode {
   i16 mvd_component() { return static_cast<i16>(bits_.se(INT16_MIN, INT16_MAX)); }
 
   template <int Count>
-  bool counted_block(BlockTotals totals, BlockPlace b, PartitionSize grid, const u8* scan, int step, i16* levels) {
+  bool counted_block(BlockTotals totals, BlockPlace b, PartitionSize grid, const u8* scan, int step,
+                     i16* levels) {
     const int nc = neighbours().predicted_total(totals, b, grid.columns, grid.rows);
     const int total = read_cavlc_block<Count>(bits_, nc, scan, step, levels);
     (mb().*totals)[4 * b.column + b.row] = static_cast<u8>(total);

@@ -64,7 +64,8 @@ constexpr auto row_lookups(const VlcTable<Rows, Columns>& table) {
 
 constexpr TokenLookup kTokens[] = {token_lookup(kCoeffToken0), token_lookup(kCoeffToken2),
                                    token_lookup(kCoeffToken4), token_lookup(kCoeffToken8)};
-constexpr TokenLookup kTokensDc420 = token_lookup(kCoeffTokenDc420), kTokensDc422 = token_lookup(kCoeffTokenDc422);
+constexpr TokenLookup kTokensDc420 = token_lookup(kCoeffTokenDc420),
+                      kTokensDc422 = token_lookup(kCoeffTokenDc422);
 constexpr auto kZeroes = row_lookups(kTotalZeros);
 constexpr auto kZeroesDc420 = row_lookups(kTotalZerosDc420);
 constexpr auto kZeroesDc422 = row_lookups(kTotalZerosDc422);
@@ -101,7 +102,8 @@ inline i32 read_level_code(RbspReader& bits, int suffix_length) {
     return read_long_level_code(bits, prefix, suffix_length);
   const int length = prefix + 1 + suffix_length;
   bits.skip(length);
-  return (prefix - 1) * (1 << suffix_length) + static_cast<i32>(window >> (32 - length));  // with the prefix's 1
+  return (prefix - 1) * (1 << suffix_length) +
+         static_cast<i32>(window >> (32 - length));  // with the prefix's 1
 }
 
 // From the highest frequency down.

@@ -26,7 +26,7 @@ void keep_motion(const MbRecord& mb, const ReencodeRefLists& lists, bool mbaff, 
 struct PictureMotion {
   i32 picture = kNoPicture;
   bool field_pair = false;
-  u8 whole = 0;  // the fields that were read to their end: PictureStructure
+  u8 whole = 0;                    // the fields that were read to their end: PictureStructure
   AlignedBuffer<ColocatedMb> mbs;  // by address; a top field in the first half, a bottom field in the second
 
   size_t start_of(PictureStructure structure) const { return structure == kBottomField ? mbs.size() / 2 : 0; }
@@ -43,8 +43,8 @@ struct ColocatedQuarter {
 class ColocatedPicture {
  public:
   // motion: null when there is none, and all counts as intra.
-  ColocatedPicture(const PictureMotion* motion, const ReencodeRefListEntry& entry, const ReencodeSliceHeader& slice,
-                   OrderCounts current);
+  ColocatedPicture(const PictureMotion* motion, const ReencodeRefListEntry& entry,
+                   const ReencodeSliceHeader& slice, OrderCounts current);
 
   ColocatedQuarter find(const MbRecord& mb, int quarter) const {
     if (mbs_ && same_layout_) [[likely]]
@@ -60,12 +60,12 @@ class ColocatedPicture {
 
   const ColocatedMb* mbs_ = nullptr;
   int mb_width_;
-  int field_size_;  // macroblocks
+  int field_size_;              // macroblocks
   PictureStructure structure_;  // of the current picture
   bool mbaff_sequence_;
   bool field_pair_ = false;
-  bool same_layout_ = false;   // macroblocks of the same address are co-located
-  int nearer_field_ = 0;  // 1: the bottom field is at least as near to the current frame as the top field
+  bool same_layout_ = false;  // macroblocks of the same address are co-located
+  int nearer_field_ = 0;      // 1: the bottom field is at least as near to the current frame as the top field
 };
 
 }  // namespace h264::avcdecoder

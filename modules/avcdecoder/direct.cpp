@@ -75,7 +75,8 @@ void DirectPredictor::spatial(const MbNeighbourhood& around, u32 quarters, FineM
 }
 
 // The lowest index of what the co-located block refers to; for a frame, of its field of the macroblock's own
-// parity. That reference is in the list unless the stream was entered behind it: then the first one stands in.
+// parity. That reference is in the list unless the stream was entered behind it: then the first one stands
+// in.
 int DirectPredictor::map_col_to_list0(const ColocatedReference& reference, PictureStructure own) const {
   if (reference.ref_idx < 0) return 0;
   const PictureStructure wanted = own == kFrame || reference.structure == kFrame ? own : reference.structure;
@@ -91,7 +92,9 @@ int DirectPredictor::map_col_to_list0(const ColocatedReference& reference, Pictu
 // Clause 8.4.1.2.3.
 void DirectPredictor::temporal(MbRecord& mb, int quarter, FineMotion* fine) const {
   const bool field = mb.flags & kMbField;
-  const PictureStructure own = !field || structure_ != kFrame ? structure_ : mb.mb_addr & 1 ? kBottomField : kTopField;
+  const PictureStructure own = !field || structure_ != kFrame ? structure_
+                               : mb.mb_addr & 1               ? kBottomField
+                                                              : kTopField;
   const ColocatedQuarter col = colocated_.find(mb, quarter);
   const int ref_idx = map_col_to_list0(col.reference(), own);
   const i32 scale = scale_[own][ref_idx];

@@ -22,7 +22,8 @@ class DirectPredictor {
     MotionEntry list[2];
   };
   template <class Rule>
-  void fill_quarter(MbRecord& mb, int quarter, FineMotion* fine, const ColocatedQuarter& col, Rule rule) const;
+  void fill_quarter(MbRecord& mb, int quarter, FineMotion* fine, const ColocatedQuarter& col,
+                    Rule rule) const;
   void spatial(const MbNeighbourhood& around, u32 quarters, FineMotion* fine) const;
   void temporal(MbRecord& mb, int quarter, FineMotion* fine) const;
   int map_col_to_list0(const ColocatedReference& reference, PictureStructure own) const;

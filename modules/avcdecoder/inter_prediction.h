@@ -21,19 +21,25 @@ struct SubMbType {
   SubShape shape;
 };
 inline constexpr SubMbType kSubMbTypesOfB[13] = {
-    {kDirect, kSub8x8}, {kL0, kSub8x8}, {kL1, kSub8x8}, {kBi, kSub8x8}, {kL0, kSub8x4}, {kL0, kSub4x8}, {kL1, kSub8x4},
-    {kL1, kSub4x8},     {kBi, kSub8x4}, {kBi, kSub4x8}, {kL0, kSub4x4}, {kL1, kSub4x4}, {kBi, kSub4x4}};
+    {kDirect, kSub8x8}, {kL0, kSub8x8}, {kL1, kSub8x8}, {kBi, kSub8x8}, {kL0, kSub8x4},
+    {kL0, kSub4x8},     {kL1, kSub8x4}, {kL1, kSub4x8}, {kBi, kSub8x4}, {kBi, kSub4x8},
+    {kL0, kSub4x4},     {kL1, kSub4x4}, {kBi, kSub4x4}};
 
 // For the current macroblock.
 template <class Code>
 class InterPrediction {
  public:
   InterPrediction(const Slice& slice, const MbNeighbourhood& around, Code& code)
-      : slice_(slice), around_(around), mb_(*around.cur_rec), code_(code), b_(slice.header.slice_type == kSliceB) {}
+      : slice_(slice),
+        around_(around),
+        mb_(*around.cur_rec),
+        code_(code),
+        b_(slice.header.slice_type == kSliceB) {}
 
   void skip() {
     if (b_) return direct_macroblock();
-    std::fill_n(mb_.motion, 4, MotionEntry{skip_vector(around_, partition_neighbours(around_, 0, 0, 0, 4)), 0});
+    std::fill_n(mb_.motion, 4,
+                MotionEntry{skip_vector(around_, partition_neighbours(around_, 0, 0, 0, 4)), 0});
   }
 
   void read(int mb_type) {
@@ -116,7 +122,8 @@ class InterPrediction {
   Vector read_vector(int list, int block, int columns, int rows) {
     const Mv mvd = code_.mvd(list, block);
     const i32 ref_idx = mb_.motion[4 * list + quarter_of_block(block)].ref_idx;
-    const Mv predicted = predict_partition_vector(around_, list, ref_idx, block & 3, block >> 2, columns, rows);
+    const Mv predicted =
+        predict_partition_vector(around_, list, ref_idx, block & 3, block >> 2, columns, rows);
     return {{as_16_bits(predicted.x + mvd.x), as_16_bits(predicted.y + mvd.y)}, mvd};
   }
 

@@ -10,6 +10,10 @@ namespace {
 constexpr IntraModeNxN kLike16x16[] = {kIntraVertical, kIntraHorizontal, kIntraDc, kIntraDiagDownRight};
 constexpr IntraModeNxN kLikeChroma[] = {kIntraDc, kIntraHorizontal, kIntraVertical, kIntraDiagDownRight};
 
+bool is_possible(int mode, const BlockNeighbours& have) {
+  return mode == kIntraDc || possible_modes(have) >> mode & 1;
+}
+
 }  // namespace
 
 void derive_intra_mode(const MbNeighbourhood& around, BlockPlace place, IntraModeCode code) {
@@ -26,15 +30,14 @@ bool has_samples_for_modes(const MbNeighbourhood& around, int intra16x16_mode) {
   const IntraNeighbours have = intra_neighbours(around);
   if (have.top && have.top_left && have.left()) return true;
   const MbRecord& mb = *around.cur_rec;
-  const u32 whole = possible_modes({have.left(), have.top, have.top_right, have.top_left});
-  if (!(whole >> kLikeChroma[mb.chroma_pred] & 1)) return false;
-  if (mb.flags & kMbIntra16x16) return whole >> kLike16x16[intra16x16_mode] & 1;
+  const BlockNeighbours whole = {have.left(), have.top, have.top_right, have.top_left};
+  if (!is_possible(kLikeChroma[mb.chroma_pred], whole)) return false;
+  if (mb.flags & kMbIntra16x16) return is_possible(kLike16x16[intra16x16_mode], whole);
   const int side = mb.flags & kMbTransform8x8 ? 2 : 1;
   for (int y = 0; y < 4; y += side)
-    for (int x = 0; x < 4; x += side) {
-      const u32 possible = possible_modes(block_neighbours(have, 4 * side, x / side, y / side));
-      if (!(possible >> mb.intra_modes[4 * y + x][0] & 1)) return false;
-    }
+    for (int x = 0; x < 4; x += side)
+      if (!is_possible(mb.intra_modes[4 * y + x][0], block_neighbours(have, 4 * side, x / side, y / side)))
+        return false;
   return true;
 }
 

@@ -26,7 +26,8 @@ void PictureReader::begin_picture(const ReencodeSliceHeader& slice) {
   picture_ = picture_ == INT32_MAX ? 0 : picture_ + 1;
   own_motion_ = nullptr;
   if (slice.is_reference()) {
-    own_motion_ = &*std::ranges::find_if(motion_, [&](auto& m) { return !is_referenced(marked_, m.picture); });
+    own_motion_ =
+        &*std::ranges::find_if(motion_, [&](auto& m) { return !is_referenced(marked_, m.picture); });
     own_motion_->picture = picture_;
     own_motion_->field_pair = slice.field_pic_flag;
     own_motion_->whole = 0;

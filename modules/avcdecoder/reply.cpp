@@ -5,9 +5,8 @@
 namespace h264::avcdecoder {
 
 void FieldReply::clear() {
-  [](auto&... arrays) {
-    (arrays.clear(), ...);
-  }(headers_, partitions_, coefficients_, vectors_, ref_indices_, modes_, levels_);
+  [](auto&... arrays) { (arrays.clear(), ...); }(headers_, partitions_, coefficients_, vectors_, ref_indices_,
+                                                 modes_, levels_);
 }
 
 void FieldReply::list_blocks(DecoderDataBlock* blocks) const {

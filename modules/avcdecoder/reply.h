@@ -68,7 +68,8 @@ class FieldReply {
 
  private:
   static DecoderBlockEntry entry(int x, int y, int width, int height, u32 flags, u32 data_index) {
-    return {static_cast<u8>(x), static_cast<u8>(y), static_cast<u8>(width), static_cast<u8>(height), flags, data_index};
+    return {static_cast<u8>(x), static_cast<u8>(y), static_cast<u8>(width), static_cast<u8>(height), flags,
+            data_index};
   }
   void add_mode(u32 component, int x, int y, int size, int mode);
   void add_partition(const MbRecord& mb, int block, int columns, int rows, u32 flags);

@@ -9,8 +9,8 @@
 
 namespace h264::avcdecoder {
 
-// For the current macroblock. The `Code` reads one block into levels that are 0, each to the place that a scan
-// names, and returns whether it had any.
+// For the current macroblock. The `Code` reads one block into levels that are 0, each to the place that a
+// scan names, and returns whether it had any.
 template <class Code>
 class ResidualReader {
  public:
@@ -22,12 +22,14 @@ class ResidualReader {
       luma_with_dc();
     else
       for (int q = 0; q < 4; ++q)
-        if (mb_.cbp >> q & 1) mb_.flags & kMbTransform8x8 ? luma8x8(q) : luma4x4(q);
+        if (mb_.cbp >> q & 1) mb_.flags& kMbTransform8x8 ? luma8x8(q) : luma4x4(q);
     if (mb_.cbp >> 4) chroma_format_idc == 1 ? chroma<4>() : chroma<8>();
   }
 
  private:
-  void add(u32 component, BlockPlace b, int size) { reply_.add_levels(component, 4 * b.column, 4 * b.row, size, size); }
+  void add(u32 component, BlockPlace b, int size) {
+    reply_.add_levels(component, 4 * b.column, 4 * b.row, size, size);
+  }
 
   void luma4x4(int quarter) {
     for (int i = 4 * quarter; i < 4 * quarter + 4; ++i)
@@ -68,7 +70,8 @@ class ResidualReader {
     i32 dc[2][Blocks] = {};
     for (int plane = 0; plane < 2; ++plane) {
       i16 coded[Blocks] = {};
-      if (!code_.template chroma_dc<Blocks>(plane, Blocks == 4 ? ScanChromaDc420 : ScanChromaDc422, coded)) continue;
+      if (!code_.template chroma_dc<Blocks>(plane, Blocks == 4 ? ScanChromaDc420 : ScanChromaDc422, coded))
+        continue;
       std::ranges::copy(coded, dc[plane]);
       Blocks == 4 ? hadamard2x2(dc[plane]) : hadamard2x4(dc[plane]);
     }

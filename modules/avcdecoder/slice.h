@@ -36,7 +36,8 @@ struct Slice {
   FieldReply& reply;
 };
 
-// slice_data() of clause 7.3.4. Return the address behind the last macroblock; throw Damage or std::bad_alloc.
+// slice_data() of clause 7.3.4. Return the address behind the last macroblock; throw Damage or
+// std::bad_alloc.
 int read_cavlc_slice(const Slice& slice);
 int read_cabac_slice(const Slice& slice);
 

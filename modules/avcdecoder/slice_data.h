@@ -1,6 +1,6 @@
-// slice_data() and macroblock_layer() (clauses 7.3.4 and 7.3.5), written once for both entropy codes. A `Code`
-// reads single syntax elements of the current macroblock, and returns none outside its range: see cavlc.cpp
-// and cabac.cpp.
+// slice_data() and macroblock_layer() (clauses 7.3.4 and 7.3.5), written once for both entropy codes. A
+// `Code` reads single syntax elements of the current macroblock, and returns none outside its range: see
+// cavlc.cpp and cabac.cpp.
 #pragma once
 
 #include <utility>

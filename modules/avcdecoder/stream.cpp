@@ -101,7 +101,8 @@ bool Stream::parse_header(std::span<const u8> unit) {
 bool Stream::take_slice(std::span<const u8> unit) {
   if (!parse_header(unit)) return take_unreadable_slice();
   const SlicePlace place = boundary_.place(header_);
-  const bool continues_headless = headless_ && (header_.first_mb_in_slice > 0 || place == SlicePlace::kSecondField);
+  const bool continues_headless =
+      headless_ && (header_.first_mb_in_slice > 0 || place == SlicePlace::kSecondField);
   if (place == SlicePlace::kNewPicture && !continues_headless && end_open_picture()) return false;
 
   boundary_.add(header_);

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "analysis/mb_neighbours.h"
+#include "kernels/intra_pred.h"
 
 namespace h264 {
 
@@ -38,6 +39,15 @@ inline BlockNeighbours block_neighbours(const IntraNeighbours& mb, int size, int
   else
     out.top_left = y > 0 ? mb.left(size * y - 1, 1) : mb.top_left;
   return out;
+}
+
+// A bit for each IntraModeNxN that finds the samples it needs, but for DC, which needs none.
+inline u32 possible_modes(const BlockNeighbours& have) {
+  constexpr u32 kNeedTop = 1u << kIntraVertical | 1u << kIntraDiagDownLeft | 1u << kIntraVerticalLeft;
+  constexpr u32 kNeedLeft = 1u << kIntraHorizontal | 1u << kIntraHorizontalUp;
+  constexpr u32 kNeedAll = 1u << kIntraDiagDownRight | 1u << kIntraVerticalRight | 1u << kIntraHorizontalDown;
+  return (have.top ? kNeedTop : 0) | (have.left ? kNeedLeft : 0) |
+         (have.top && have.left && have.top_left ? kNeedAll : 0);
 }
 
 // The samples themselves, from the neighbouring macroblocks or from the reconstruction so far.

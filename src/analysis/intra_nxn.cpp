@@ -10,22 +10,12 @@
 namespace h264 {
 namespace {
 
-// Sets of modes: a bit for each.
-constexpr u32 kNeedTop = 1u << kIntraVertical | 1u << kIntraDiagDownLeft | 1u << kIntraVerticalLeft;
-constexpr u32 kNeedLeft = 1u << kIntraHorizontal | 1u << kIntraHorizontalUp;
-constexpr u32 kNeedAll = 1u << kIntraDiagDownRight | 1u << kIntraVerticalRight | 1u << kIntraHorizontalDown;
-
 // After DC and the most probable mode.
 constexpr u8 kModeOrder[] = {kIntraVertical,      kIntraDiagDownLeft,  kIntraVerticalLeft,
                              kIntraHorizontal,    kIntraHorizontalUp,  kIntraDiagDownRight,
                              kIntraVerticalRight, kIntraHorizontalDown};
 
 // Without DC, which is always possible.
-u32 possible_modes(const BlockNeighbours& have) {
-  return (have.top ? kNeedTop : 0) | (have.left ? kNeedLeft : 0) |
-         (have.top && have.left && have.top_left ? kNeedAll : 0);
-}
-
 // The distortion above which one block of the macroblock makes intra coding hopeless.
 i32 give_up_cost(const MbContext& ctx, int part) {
   if (!ctx.fast_intra || ctx.best_me_cost >= kMaxCost) return kMaxCost;

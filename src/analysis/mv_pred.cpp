@@ -79,6 +79,19 @@ Mv select_mv_predictor(const MvNeighbours& n, int ref_idx) {
   return a ? n.a.mv : b ? n.b.mv : n.c.mv;
 }
 
+Mv skip_vector(const MbNeighbourhood& ctx, const MvNeighbours& n) {
+  auto is_still = [](const NeighbourBlock& block, const MotionEntry& e) {
+    return !block.available || (e.ref_idx == 0 && e.mv == Mv{});
+  };
+  return is_still(ctx.nb_left[0], n.a) || is_still(ctx.nb_top[0], n.b) ? Mv{} : select_mv_predictor(n, 0);
+}
+
+MotionEntry spatial_direct_predictor(const MvNeighbours& n) {
+  // Without its sign, the -1 of an unused list is above every index.
+  const i32 ref_idx = static_cast<i32>(std::min<u32>(std::min<u32>(n.a.ref_idx, n.b.ref_idx), n.c.ref_idx));
+  return ref_idx < 0 ? MotionEntry{} : MotionEntry{select_mv_predictor(n, ref_idx), ref_idx};
+}
+
 MvNeighbours partition_neighbours(const MbNeighbourhood& ctx, int list, int x, int y, int w) {
   return gather<true>(ctx, list, ctx.nb_left[4 * y + x], ctx.nb_top[4 * y + x], diagonal_block(ctx, x, y, w));
 }

@@ -20,13 +20,6 @@ const NeighbourBlock& diagonal_neighbour(const MbContext& ctx) {
   return ctx.nb_topright.available ? ctx.nb_topright : ctx.nb_topleft[0];
 }
 
-bool is_still(const NeighbourBlock& block, const MotionEntry& e) {
-  return !block.available || (e.ref_idx == 0 && e.mv == Mv{});
-}
-
-// min of those that are references, else -1
-int min_positive(int a, int b) { return a >= 0 && b >= 0 ? std::min(a, b) : std::max(a, b); }
-
 bool is_uniform(const MotionEntry motion[8]) {
   return same_motion(motion, 0, 1) && same_motion(motion, 1, 2) && same_motion(motion, 2, 3);
 }
@@ -88,10 +81,8 @@ int b_direct_cost(MbEncoderContext<Pel>& ctx, Pel* const bufs[2]) {
 }  // namespace
 
 bool p_skip_motion(MbContext& ctx) {
-  const NeighbourBlock &a = ctx.nb_left[0], &b = ctx.nb_top[0];
-  const MvNeighbours n = mv_neighbours(ctx, 0, a, b, diagonal_neighbour(ctx));
-  Mv mv;
-  if (!is_still(a, n.a) && !is_still(b, n.b)) mv = select_mv_predictor(n, 0);
+  const Mv mv =
+      skip_vector(ctx, mv_neighbours(ctx, 0, ctx.nb_left[0], ctx.nb_top[0], diagonal_neighbour(ctx)));
   std::fill_n(ctx.direct_motion, 4, MotionEntry{mv, 0});
   std::fill_n(ctx.direct_motion + 4, 4, MotionEntry{});
   return keeps_margin(ctx.me.window, mv);
@@ -117,23 +108,17 @@ MotionEntry colocated_motion(const MbContext& ctx, int quarter_row, int quarter_
 }
 
 bool b_direct_spatial_motion(MbContext& ctx) {
-  MvNeighbours n[2];
-  int ref[2];
-  for (int list = 0; list < 2; ++list) {
-    n[list] = mv_neighbours(ctx, list, ctx.nb_left[0], ctx.nb_top[0], diagonal_neighbour(ctx));
-    ref[list] = min_positive(min_positive(n[list].a.ref_idx, n[list].b.ref_idx), n[list].c.ref_idx);
-  }
-  if (ref[0] < 0 && ref[1] < 0) {
+  MotionEntry predicted[2];
+  for (int list = 0; list < 2; ++list)
+    predicted[list] = spatial_direct_predictor(
+        mv_neighbours(ctx, list, ctx.nb_left[0], ctx.nb_top[0], diagonal_neighbour(ctx)));
+  if (predicted[0].ref_idx < 0 && predicted[1].ref_idx < 0) {
     std::fill_n(ctx.direct_motion, 8, MotionEntry{{}, 0});
     return true;
   }
-  MotionEntry predicted[2];
-  for (int list = 0; list < 2; ++list)
-    if (ref[list] >= 0) predicted[list] = {select_mv_predictor(n[list], ref[list]), ref[list]};
 
   for (int q = 0; q < 4; ++q) {
-    const MotionEntry col = colocated_motion(ctx, q >> 1, q & 1);
-    const bool still = col.ref_idx == 0 && std::abs(col.mv.x) <= 1 && std::abs(col.mv.y) <= 1;
+    const bool still = stands_still(colocated_motion(ctx, q >> 1, q & 1));
     for (int list = 0; list < 2; ++list) {
       MotionEntry& e = ctx.direct_motion[4 * list + q];
       e = predicted[list];

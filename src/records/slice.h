@@ -77,7 +77,6 @@ struct MbWriterContext {
   const i16* levels = nullptr;  // read position in the level stream; each macroblock consumes its part
   i32 mb_width = 0;             // macroblocks a row
   MbRecord* current = nullptr;
-  NeighbourBlock left, above;    // copies of the current record's nb_a and nb_b
   MbRecord* previous = nullptr;  // written just before; null at the start of a slice and when estimating
   i32 previous_qp = 0;           // QP_Y,PRED
   i32 last_macroblock = 0;       // 1 while the slice's last macroblock is written

@@ -11,7 +11,8 @@ namespace h264 {
 namespace {
 
 i32 public_level(const SpsValues& sps) {
-  const bool flagged = sps.profile_idc == 66 || sps.profile_idc == 77 || sps.profile_idc == 88;
+  const bool flagged = sps.profile_idc == kProfileBaseline || sps.profile_idc == kProfileMain ||
+                       sps.profile_idc == kProfileExtended;
   const bool is_1b = sps.level_idc == 9 || (flagged && sps.level_idc == 11 && sps.constraint_set3_flag);
   return is_1b ? kLevel1b : sps.level_idc;
 }
@@ -77,7 +78,7 @@ void apply_hrd(const VuiValues& vui, OutVideoSettings& s) {
 
 // How many B pictures the stream may have had.
 void apply_reordering(const VuiValues& vui, OutVideoSettings& s) {
-  if (s.profile_id == 0 || s.num_reference_frames < 2) return;  // none
+  if (s.profile_id == kBaselineId || s.num_reference_frames < 2) return;  // none
   i32 reorder = 2;
   if (vui.bitstream_restriction_flag) reorder = vui.max_num_reorder_frames;
   s.b_slice_reference = reorder >= 2;
@@ -103,29 +104,30 @@ void fit_defaults_to_level(const VuiValues& vui, OutVideoSettings& s) {
 }
 
 void apply_vui(const VuiValues& vui, OutVideoSettings& s) {
-  u32 parts = 1;
+  u32 parts = kVuiChosen;
   auto present = [&](i32 flag, u32 bit) {
     if (flag) parts |= bit;
     return flag != 0;
   };
-  if (present(vui.aspect_ratio_info_present_flag, 0x2)) apply_aspect_ratio(vui, s);
-  if (present(vui.overscan_info_present_flag, 0x4)) s.overscan_appropriate = vui.overscan_appropriate_flag;
-  if (present(vui.video_signal_type_present_flag, 0x8)) {
+  if (present(vui.aspect_ratio_info_present_flag, kVuiAspectRatio)) apply_aspect_ratio(vui, s);
+  if (present(vui.overscan_info_present_flag, kVuiOverscan))
+    s.overscan_appropriate = vui.overscan_appropriate_flag;
+  if (present(vui.video_signal_type_present_flag, kVuiSignalType)) {
     s.video_format = std::min(vui.video_format, 5);
     s.video_full_range = vui.video_full_range_flag;
     s.convert_pixel_range = vui.video_full_range_flag ? 4 : 3;
   }
-  if (present(vui.colour_description_present_flag, 0x10)) {
+  if (present(vui.colour_description_present_flag, kVuiColours)) {
     s.colour_primaries = vui.colour_primaries;
     s.transfer_characteristics = vui.transfer_characteristics;
     s.matrix_coefficients = vui.matrix_coefficients;
   }
-  if (present(vui.timing_info_present_flag, 0x40)) apply_timing(vui, s);
-  present(vui.pic_struct_present_flag, 0x200);
-  present(vui.nal_hrd_parameters_present_flag, 0x80);
-  present(vui.vcl_hrd_parameters_present_flag, 0x100);
+  if (present(vui.timing_info_present_flag, kVuiTiming)) apply_timing(vui, s);
+  present(vui.pic_struct_present_flag, kVuiPicStruct);
+  present(vui.nal_hrd_parameters_present_flag, kVuiNalHrd);
+  present(vui.vcl_hrd_parameters_present_flag, kVuiVclHrd);
   apply_hrd(vui, s);
-  if (present(vui.bitstream_restriction_flag, 0x400)) apply_restriction(vui, s);
+  if (present(vui.bitstream_restriction_flag, kVuiRestriction)) apply_restriction(vui, s);
   apply_reordering(vui, s);
   s.vui_presentation = parts;
 }
@@ -133,13 +135,13 @@ void apply_vui(const VuiValues& vui, OutVideoSettings& s) {
 }  // namespace
 
 bool derive_basic_params(const SpsValues& sps, BasicParams& params, ErrorPrinter err_printf) {
-  constexpr i32 kProfileIdc[] = {66, 77, 0, 100, 110, 122};  // by profile_id
-  const i32* found = std::find(std::begin(kProfileIdc), std::end(kProfileIdc), sps.profile_idc);
-  const bool supported = found != std::end(kProfileIdc) && sps.profile_idc != 0;
+  const i32* end = kProfileOfId + kHigh444Id;
+  const i32* found = std::find(kProfileOfId, end, sps.profile_idc);
+  const bool supported = found != end;
   if (!supported)
     err_printf("H.264/AVC Error: profile %u is unsupported.", static_cast<u32>(sps.profile_idc));
-  params.profile_id = supported ? static_cast<i32>(found - kProfileIdc) : 0;
-  if (sps.profile_idc == 66 && !sps.constraint_set1_flag)
+  params.profile_id = supported ? static_cast<i32>(found - kProfileOfId) : kBaselineId;
+  if (sps.profile_idc == kProfileBaseline && !sps.constraint_set1_flag)
     err_printf(
         "H.264/AVC Error: Baseline profile is not supported without constraint_set1_flag set to 1 "
         "(Constrained Baseline supported only). Constrained Baseline profile will be set.");
@@ -182,7 +184,7 @@ bool apply_sps_to_settings(const SpsValues& sps, OutVideoSettings& s, ErrorPrint
   if (!sps.direct_8x8_inference_flag)
     refuse("H.264/AVC Error: direct_8x8_inference_flag = %u is unsupported.", sps.direct_8x8_inference_flag);
 
-  s.vui_presentation = 1;
+  s.vui_presentation = kVuiChosen;
   if (sps.vui.chroma_loc_info_present_flag)
     refuse("H.264/AVC Error: chroma_loc_info_present_flag = %u is unsupported.", 1);
   if (sps.vui_parameters_present_flag) apply_vui(sps.vui, s);

@@ -4,30 +4,16 @@
 #include <bit>
 
 #include "settings/derive.h"
+#include "transform/quant_tables.h"
 
 namespace h264 {
 namespace {
 
 constexpr i32 kMaxMbs = 1024;  // on a side: 16384 samples
 
-// Raster position of every entry of the frame zig-zag scan (clauses 8.5.6 and 8.5.7).
-template <int Size>
-constexpr auto zigzag() {
-  std::array<u8, Size * Size> scan{};
-  int n = 0;
-  for (int diagonal = 0; diagonal < 2 * Size - 1; ++diagonal)
-    for (int i = 0; i <= diagonal; ++i) {
-      const int y = diagonal % 2 ? i : diagonal - i, x = diagonal - y;
-      if (x < Size && y < Size) scan[n++] = static_cast<u8>(y * Size + x);
-    }
-  return scan;
-}
-constexpr auto kZigzag4x4 = zigzag<4>();
-constexpr auto kZigzag8x8 = zigzag<8>();
-
 // Clause 7.3.2.1.1.1. Returns whether the list says "default list".
 template <size_t Count>
-bool parse_scaling_list(RbspReader& r, const std::array<u8, Count>& scan, i16* list) {
+bool parse_scaling_list(RbspReader& r, const u8 (&scan)[Count], i16* list) {
   i32 last = 8, next = 8;
   for (size_t i = 0; i < Count; ++i) {
     if (next != 0) next = (last + r.se(-128, 127) + 256) % 256;
@@ -45,13 +31,13 @@ void parse_scaling_lists(RbspReader& r, int count, ScalingLists& lists) {
     const bool present = r.flag();
     if (i >= kScalingLists) {  // Cb and Cr of 4:4:4, which nobody here codes
       i16 dropped[64];
-      if (present) parse_scaling_list(r, kZigzag8x8, dropped);
+      if (present) parse_scaling_list(r, Scan8x8[0], dropped);
       continue;
     }
     lists.list_present_flag[i] = present;
     if (!present) continue;
-    lists.use_default_flag[i] = i < 6 ? parse_scaling_list(r, kZigzag4x4, lists.list_4x4[i])
-                                      : parse_scaling_list(r, kZigzag8x8, lists.list_8x8[i - 6]);
+    lists.use_default_flag[i] = i < 6 ? parse_scaling_list(r, Scan4x4[0], lists.list_4x4[i])
+                                      : parse_scaling_list(r, Scan8x8[0], lists.list_8x8[i - 6]);
   }
 }
 

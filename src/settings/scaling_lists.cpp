@@ -4,36 +4,20 @@
 #include <span>
 
 #include "settings/derive.h"
+#include "transform/quant_tables.h"
 
 namespace h264 {
 namespace {
 
-// The default lists have one value for each anti-diagonal, but for the second entry of the second row of the
-// 8x8 lists.
-constexpr i16 kIntra4x4[] = {6, 13, 20, 28, 32, 37, 42};
-constexpr i16 kInter4x4[] = {10, 14, 20, 24, 27, 30, 34};
-constexpr i16 kIntra8x8[] = {6, 10, 13, 16, 18, 23, 25, 27, 29, 31, 33, 36, 38, 40, 42};
-constexpr i16 kInter8x8[] = {9, 13, 15, 17, 19, 21, 22, 24, 25, 27, 28, 30, 32, 33, 35};
-
-template <int Size>
-void fill_diagonals(const i16* diagonal, i16* list) {
-  for (int y = 0; y < Size; ++y)
-    for (int x = 0; x < Size; ++x) list[y * Size + x] = diagonal[x + y];
-}
-
-void fill_default(int index, ScalingLists& lists) {
-  if (index < 6) {
-    fill_diagonals<4>(index < 3 ? kIntra4x4 : kInter4x4, lists.list_4x4[index]);
-    return;
-  }
-  i16* list = lists.list_8x8[index - 6];
-  fill_diagonals<8>(index == 6 ? kIntra8x8 : kInter8x8, list);
-  list[9] = index == 6 ? 11 : 13;
-}
-
 template <class Lists>
 auto weights(Lists& lists, int index) {
   return index < 6 ? std::span(&lists.list_4x4[index][0], 16) : std::span(&lists.list_8x8[index - 6][0], 64);
+}
+
+void fill_default(int index, ScalingLists& lists) {
+  const std::span<i16> list = weights(lists, index);
+  std::copy_n(index < 6 ? DefaultScaling4x4[index / 3] : DefaultScaling8x8[index - 6], list.size(),
+              list.begin());
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 #include <array>
 
-#include "runtime/types.h"
+#include "settings/codes.h"
 
 namespace h264 {
 
@@ -143,7 +143,8 @@ inline i32 max_frame_num(const SpsValues& sps) { return 16 << sps.log2_max_frame
 
 // Whether the parameter sets carry chroma format, depths, scaling lists and the 8x8 transform.
 inline bool has_high_profile_syntax(const SpsValues& sps) {
-  return sps.profile_idc >= 100 || sps.profile_idc == 44 || sps.profile_idc == 83 || sps.profile_idc == 86;
+  return sps.profile_idc >= kProfileHigh || sps.profile_idc == 44 || sps.profile_idc == 83 ||
+         sps.profile_idc == 86;
 }
 
 // The sequence parameter set extension of a stream with alpha pictures.

@@ -28,6 +28,10 @@ static constexpr int level_place8x8(bool cabac, bool field, int i) {
   return Scan8x8[field][cabac ? i : i % 16 * 4 + i / 16];
 }
 
+// The DC levels of a chroma plane, two in a row (clause 8.5.11.1).
+inline constexpr u8 ScanChromaDc420[4] = {0, 1, 2, 3};
+inline constexpr u8 ScanChromaDc422[8] = {0, 2, 1, 4, 6, 3, 5, 7};
+
 // H.264's default scaling lists in raster order. [0] intra, [1] inter.
 inline constexpr u8 DefaultScaling4x4[2][16] = {
     {6, 13, 20, 28, 13, 20, 28, 32, 20, 28, 32, 37, 28, 32, 37, 42},

@@ -6,7 +6,7 @@ namespace {
 // Stands in while a picture parameter set has come before its sequence's.
 SpsValues provisional_sps(i32 id) {
   SpsValues sps{};
-  sps.profile_idc = 100;
+  sps.profile_idc = kProfileHigh;
   sps.chroma_format_idc = 1;
   sps.seq_parameter_set_id = id;
   return sps;

@@ -1,70 +1,11 @@
-// The macroblock layer in CABAC: binarisations and context increments of clause 9.3, written once and driven
+// The macroblock layer in CABAC: the binarisations of clause 9.3, written once and driven
 // with the arithmetic coder or with the cost counter.
 #include "syntax/bitstream/bit_writer.h"
-#include "syntax/bitstream/cabac.h"
-#include "syntax/macroblock/mb_common.h"
+#include "syntax/macroblock/cabac_contexts.h"
 #include "syntax/macroblock/mb_writer.h"
 
 namespace h264 {
 namespace {
-
-// Kinds of residual blocks and their slot in each group of contexts.
-enum BlockKind {
-  kLuma16Dc,
-  kLuma16Ac,
-  kLuma8x8,
-  kLuma4x4,
-  kChromaDc420,
-  kChromaDc422,
-  kChromaDc444,
-  kChromaAc
-};
-
-struct KindTraits {
-  int slot;
-  int levels;     // in the block
-  int first;      // significance position of the first level
-  int max_large;  // how far levels above 1 move the context of the later bins
-};
-constexpr KindTraits kKinds[] = {{0, 16, 0, 4}, {1, 15, 1, 4}, {2, 64, 0, 4}, {3, 16, 0, 4},
-                                 {4, 4, 0, 3},  {4, 8, 0, 3},  {4, 16, 0, 3}, {5, 15, 1, 4}};
-
-// Table 9-43: context increments of the 8x8 block, by scan position. Significance in frame and in field
-// macroblocks, then the last-coefficient flag.
-constexpr u8 kSignificant8x8[2][63] = {
-    {0,  1,  2, 3, 4, 5,  5,  4,  4,  3, 3, 4,  4,  4,  5,  5,  4,  4,  4,  4,  3,
-     3,  6,  7, 7, 7, 8,  9,  10, 9,  8, 7, 7,  6,  11, 12, 13, 11, 6,  7,  8,  9,
-     14, 10, 9, 8, 6, 11, 12, 13, 11, 6, 9, 14, 10, 9,  11, 12, 13, 11, 14, 10, 12},
-    {0,  1,  1,  2,  2,  3,  3,  4,  5,  6,  7,  7,  7, 8,  4,  5,  6,  9,  10, 10, 8,
-     11, 12, 11, 9,  9,  10, 10, 8,  11, 12, 11, 9,  9, 10, 10, 8,  11, 12, 11, 9,  9,
-     10, 10, 8,  13, 13, 9,  9,  10, 10, 8,  13, 13, 9, 9,  10, 10, 14, 14, 14, 14, 14}};
-constexpr u8 kLast8x8[63] = {0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2,
-                             2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 4, 4,
-                             4, 4, 4, 4, 4, 4, 5, 5, 5, 5, 6, 6, 6, 6, 7, 7, 7, 7, 8, 8, 8};
-
-template <BlockKind Kind>
-int significant_position(int i, bool field) {
-  if constexpr (Kind == kLuma8x8) return kSignificant8x8[field][i];
-  if constexpr (Kind == kChromaDc422) return std::min(i / 2, 2);
-  if constexpr (Kind == kChromaDc444) return std::min(i / 4, 2);
-  return i + kKinds[Kind].first;
-}
-template <BlockKind Kind>
-int last_position(int i) {
-  if constexpr (Kind == kLuma8x8) return kLast8x8[i];
-  return significant_position<Kind>(i, false);
-}
-
-// The contexts of a kind of block.
-struct BlockStates {
-  u8 *significant, *last, *first_bin, *rest;
-};
-template <BlockKind Kind>
-BlockStates block_states(u8* states, bool field) {
-  constexpr int slot = kKinds[Kind].slot;
-  return {states + kCtxSignificant + 90 * field + 15 * slot, states + kCtxLast + 90 * field + 15 * slot,
-          states + kCtxLevelFirst + 5 * slot, states + kCtxLevelRest + 5 * slot};
-}
 
 // Significance map and levels of a block with `count` levels that aren't 0. Moves `levels` behind the block.
 template <BlockKind Kind>
@@ -137,22 +78,11 @@ template <BlockKind Kind>
   shared = coder;
 }
 
-// The quarter (8x8 block) that lies beside one of the current macroblock; rec is null when it isn't
-// available.
-struct QuarterRef {
-  const MbRecord* rec;
-  int quarter;
-};
-
 template <class Coder>
 class CabacMacroblock {
  public:
   CabacMacroblock(MbWriterContext& ctx, Coder& coder)
-      : ctx_(ctx), mb_(*ctx.current), coder_(coder), states_(ctx.contexts) {
-    start_macroblock(ctx);
-    left_ = ctx.left.available ? ctx.left.rec : nullptr;
-    above_ = ctx.above.available ? ctx.above.rec : nullptr;
-  }
+      : ctx_(ctx), mb_(*ctx.current), coder_(coder), states_(ctx.contexts), contexts_(mb_) {}
 
   // Everything before the residual. False when the macroblock is skipped.
   bool header() {
@@ -175,7 +105,7 @@ class CabacMacroblock {
 
   void residual() {
     if (mb_.flags & kMbIntra16x16) {
-      block<kLuma16Dc>(mb_.luma_dc_total, dc_increment(&MbRecord::luma_cbf));
+      block<kLuma16Dc>(mb_.luma_dc_total, contexts_.dc_increment(&MbRecord::luma_cbf));
       luma_blocks<kLuma16Ac>();
     } else if (mb_.flags & kMbTransform8x8) {
       for (int q = 0; q < 4; ++q)
@@ -190,72 +120,50 @@ class CabacMacroblock {
   }
 
  private:
-  using Motion = MotionSyntax<std::is_same_v<Coder, CabacEngine>>;
+  static constexpr bool kFine = std::is_same_v<Coder, CabacEngine>;
+  using Motion = MotionSyntax<kFine>;
 
   static int total_index(BlockPlace b) { return 4 * b.column + b.row; }
   void bin(int context, u32 value) { coder_.decision(states_[context], value); }
   bool top_was_skipped() const { return ctx_.previous && (ctx_.previous->flags & kMbSkip); }
 
-  // Context increments from a condition on the left and above macroblocks.
-  template <class Condition>
-  int left_plus_above(Condition holds) const {
-    return (left_ && holds(*left_)) + (above_ && holds(*above_));
-  }
-  template <class Condition>
-  int left_plus_twice_above(Condition holds) const {
-    return (left_ && holds(*left_)) + 2 * (above_ && holds(*above_));
-  }
-
-  // The upper macroblocks of the pairs to the left and above.
-  const MbRecord* left_pair() const { return mb_.flags & kMbAvailLeft ? upper() - 2 : nullptr; }
-  const MbRecord* above_pair() const {
-    return mb_.flags & kMbAvailTop ? upper() - 2 * ctx_.mb_width : nullptr;
-  }
-  const MbRecord* upper() const { return &mb_ - (mb_.mb_addr & 1); }
-
   void skip_flag() {
-    const MbRecord *a = left_, *b = above_;
-    if (is_mbaff(ctx_) && (!is_bottom(ctx_) || top_was_skipped())) infer_skip_neighbours(a, b);
-    int increment = (a && !(a->flags & kMbSkip)) + (b && !(b->flags & kMbSkip));
-    bin((ctx_.slice_type == kSliceP ? kCtxSkipP : kCtxSkipB) + increment, !!(mb_.flags & kMbSkip));
+    CabacContexts<kFine> seen = contexts_;
+    if (is_mbaff(ctx_) && (!is_bottom(ctx_) || top_was_skipped()))
+      infer_skip_neighbours(seen.left, seen.above);
+    bin(seen.skip_flag(ctx_.slice_type), !!(mb_.flags & kMbSkip));
   }
 
   // A decoder reads this flag before it knows whether the pair is a field pair: it takes the neighbours that
   // follow from the flag it infers (clause 7.3.4).
   void infer_skip_neighbours(const MbRecord*& a, const MbRecord*& b) const {
-    const MbRecord *left = left_pair(), *above = above_pair();
+    const MbRecord *left = contexts_.left_pair(), *above = contexts_.above_pair(ctx_.mb_width);
     const MbRecord* model = left ? left : above;
     u32 field = model ? model->flags & kMbField : 0;
     if (field == (mb_.flags & kMbField)) return;
     if (is_bottom(ctx_)) {
       if (a && (a->flags & kMbField) == field) ++a;
-      b = !field ? upper() : above ? above + 1 : nullptr;
+      b = !field ? contexts_.upper() : above ? above + 1 : nullptr;
     } else if (above) {
       b = above + !(field && (above->flags & kMbField));
     }
   }
 
-  void field_flag() {
-    const MbRecord *a = left_pair(), *b = above_pair();
-    int increment = (a && (a->flags & kMbField)) + (b && (b->flags & kMbField));
-    bin(kCtxFieldFlag + increment, !!(mb_.flags & kMbField));
-  }
+  void field_flag() { bin(contexts_.field_flag(ctx_.mb_width), !!(mb_.flags & kMbField)); }
 
   void mb_type() {
     int type = mb_.mb_type;
     if (ctx_.slice_type == kSliceI) {
-      int increment = left_plus_above([](const MbRecord& n) { return !(n.flags & kMbIntraNxN); });
-      intra_type(type, kCtxMbTypeI + increment, kIntraSlice);
+      intra_type(type, contexts_.i_type(), kIntraSliceTypes);
     } else if (ctx_.slice_type == kSliceP) {
       bin(kCtxMbTypeP, type >= 6);
-      if (type >= 6) return intra_type(type - 6, kCtxMbTypeP + 3, kInterSlice);
+      if (type >= 6) return intra_type(type - 6, kCtxMbTypeP + 3, kInterSliceTypes);
       static constexpr u8 kBins[5] = {0, 0b00, 0b11, 0b10, 0b01};  // 16x16, 16x8, 8x16, 8x8
       u32 second = kBins[type] >> 1;
       bin(kCtxMbTypeP + 1, second);
       bin(kCtxMbTypeP + 2 + second, kBins[type] & 1);
     } else {
-      int increment = left_plus_above([](const MbRecord& n) { return !(n.flags & (kMbSkip | kMbDirect)); });
-      bin(kCtxMbTypeB + increment, type != 0);
+      bin(contexts_.b_type(), type != 0);
       if (type) b_type(type);
     }
   }
@@ -264,7 +172,7 @@ class CabacMacroblock {
   void b_type(int type) {
     if (type >= 23) {
       b_type_bins(0b11101, 5);
-      return intra_type(type - 23, kCtxMbTypeB + 6, kInterSlice);
+      return intra_type(type - 23, kCtxMbTypeB + 6, kInterSliceTypes);
     }
     if (type == 22) return b_type_bins(0b11111, 5);
     if (type == 11) return b_type_bins(0b11110, 5);
@@ -279,13 +187,6 @@ class CabacMacroblock {
     for (int i = n - 3; i >= 0; --i) bin(kCtxMbTypeB + 6, bins >> i & 1);
   }
 
-  struct IntraTypeContexts {
-    int luma, chroma, chroma_ac, mode_high, mode_low;
-  };
-  static constexpr IntraTypeContexts kIntraSlice = {4, 5, 6, 7, 8};  // behind kCtxMbTypeI
-  static constexpr int kSuffix = kCtxMbTypeIntraSuffix;
-  static constexpr IntraTypeContexts kInterSlice = {kSuffix, kSuffix + 1, kSuffix + 1, kSuffix + 2,
-                                                    kSuffix + 2};
   void intra_type(int type, int first, const IntraTypeContexts& c) {
     bin(first, type != 0);
     if (!type) return;
@@ -334,26 +235,12 @@ class CabacMacroblock {
     }
     if (!ctx_.sps->chroma_format_idc) return;
     int mode = mb_.chroma_pred;
-    bin(kCtxChromaPred + left_plus_above([](const MbRecord& n) { return n.chroma_pred != 0; }), mode > 0);
+    bin(contexts_.chroma_pred(), mode > 0);
     if (mode > 0) bin(kCtxChromaPred + 3, mode > 1);
     if (mode > 1) bin(kCtxChromaPred + 3, mode > 2);
   }
 
-  void transform_flag() {
-    int increment = left_plus_above([](const MbRecord& n) { return !!(n.flags & kMbTransform8x8); });
-    bin(kCtxTransform8x8 + increment, !!(mb_.flags & kMbTransform8x8));
-  }
-
-  QuarterRef left_quarter(int q) const {
-    if (q & 1) return {&mb_, q - 1};
-    if (!left_) return {};
-    LeftBlock a = left_block(mb_, left_, q / 2, 2);
-    return {a.rec, 2 * a.row + 1};
-  }
-  QuarterRef above_quarter(int q) const {
-    if (q & 2) return {&mb_, q - 2};
-    return {above_, q + 2};
-  }
+  void transform_flag() { bin(contexts_.transform_flag(), !!(mb_.flags & kMbTransform8x8)); }
 
   void motion() {
     const Partitions& parts = partitions_of(mb_);
@@ -367,54 +254,28 @@ class CabacMacroblock {
   void ref_idx(int list, int q) {
     i32 value = Motion{mb_}.ref_idx(list, q);
     if (value < 0) return;
-    auto refers_further = [&](QuarterRef n) {
-      if (!n.rec || !(n.rec->flags & (kMbInter | kMbInter8x8))) return false;
-      bool frame_beside_field = !(mb_.flags & kMbField) && (n.rec->flags & kMbField);
-      return Motion{*n.rec}.ref_idx(list, n.quarter) > frame_beside_field;
-    };
-    bin(kCtxRefIdx + refers_further(left_quarter(q)) + 2 * refers_further(above_quarter(q)), value > 0);
+    bin(contexts_.ref_idx(list, q), value > 0);
     if (value > 0) cabac_encode_unary(coder_, value - 1, states_ + kCtxRefIdx + 4);
   }
 
   void mvd(int list, int block) {
-    LeftBlock left = {&mb_, block / 4};
-    if (block % 4 == 0) left = left_ ? left_block(mb_, left_, block / 4, 4) : LeftBlock{};
-    Mv a = neighbour_mvd(list, left.rec, 4 * left.row + (block + 3) % 4);
-    Mv b = neighbour_mvd(list, block < 4 ? above_ : &mb_, (block + 12) % 16);
-    Mv value = Motion{mb_}.mvd(list, block);
-    mvd_component(value.x, a.x + b.x, 0);
-    mvd_component(value.y, a.y + b.y, 5);
+    const auto [x, y] = contexts_.mvd(list, block);
+    const Mv value = Motion{mb_}.mvd(list, block);
+    mvd_component(value.x, x, kCtxMvdRest);
+    mvd_component(value.y, y, kCtxMvdRest + kCtxMvdVertical);
   }
 
-  // Absolute values, the vertical one in lines of the current macroblock.
-  Mv neighbour_mvd(int list, const MbRecord* rec, int block) const {
-    if (!rec) return {};
-    Mv mvd = Motion{*rec}.mvd(list, block);
-    int x = std::abs(mvd.x), y = std::abs(mvd.y);
-    if ((mb_.flags ^ rec->flags) & kMbField) y = mb_.flags & kMbField ? y / 2 : y * 2;
-    // The sums only matter up to 33.
-    return {static_cast<i16>(std::min(x, 64)), static_cast<i16>(std::min(y, 64))};
-  }
-
-  void mvd_component(i32 value, int sum, int offset) {
-    static constexpr u8 kFirst[3] = {0, 2, 3};
-    bin(kCtxMvd + offset + kFirst[(sum > 2) + (sum > 32)], value != 0);
-    if (value) cabac_encode_mvd_rest(coder_, std::abs(value) - 1, value < 0, states_ + kCtxMvdRest + offset);
+  void mvd_component(i32 value, int first, int rest) {
+    bin(first, value != 0);
+    if (value) cabac_encode_mvd_rest(coder_, std::abs(value) - 1, value < 0, states_ + rest);
   }
 
   void coded_block_pattern() {
-    auto uncoded = [](QuarterRef n) {
-      return n.rec && !(n.rec->flags & kMbPcm) && !(n.rec->cbp >> n.quarter & 1);
-    };
-    for (int q = 0; q < 4; ++q)
-      bin(kCtxCbpLuma + uncoded(left_quarter(q)) + 2 * uncoded(above_quarter(q)), mb_.cbp >> q & 1);
+    for (int q = 0; q < 4; ++q) bin(contexts_.cbp_luma(q), mb_.cbp >> q & 1);
     if (!ctx_.sps->chroma_format_idc) return;
     int chroma = mb_.cbp >> 4;
-    auto above_level = [](int level) {
-      return [=](const MbRecord& n) { return (n.flags & kMbPcm) || n.cbp >> 4 > level; };
-    };
-    bin(kCtxCbpChroma + left_plus_twice_above(above_level(0)), chroma > 0);
-    if (chroma) bin(kCtxCbpChroma + 4 + left_plus_twice_above(above_level(1)), chroma > 1);
+    bin(contexts_.cbp_chroma(0), chroma > 0);
+    if (chroma) bin(contexts_.cbp_chroma(1), chroma > 1);
   }
 
   void qp_delta() {
@@ -425,32 +286,9 @@ class CabacMacroblock {
     if (value) cabac_encode_unary(coder_, value - 1, states_ + kCtxQpDelta + 2);
   }
 
-  // Context increment of coded_block_flag from the block's neighbours.
-  using Flags = u32 MbRecord::*;
-  u32 coded(const MbRecord* n, Flags flags, int bit) const {
-    if (!n) return !!(mb_.flags & kMbIntra);
-    return n->flags & kMbPcm || n->*flags >> bit & 1;
-  }
-  u32 dc_increment(Flags flags) const { return coded(left_, flags, 0) + 2 * coded(above_, flags, 0); }
-  u32 block_increment(Flags flags, BlockPlace b, int columns, int rows) const {
-    auto bit = [=](int column, int row) { return 1 + column + columns * row; };
-    u32 a, above;
-    if (b.column) {
-      a = mb_.*flags >> bit(b.column - 1, b.row) & 1;
-    } else if (left_) {
-      LeftBlock left = left_block(mb_, left_, b.row, rows);
-      a = coded(left.rec, flags, bit(columns - 1, left.row));
-    } else {
-      a = coded(nullptr, flags, 0);
-    }
-    above =
-        b.row ? mb_.*flags >> bit(b.column, b.row - 1) & 1 : coded(above_, flags, bit(b.column, rows - 1));
-    return a + 2 * above;
-  }
-
   template <BlockKind Kind>
   void block(int total, u32 increment) {
-    bin(kCtxCodedBlock + 4 * kKinds[Kind].slot + increment, total != 0);
+    bin(coded_block_context(Kind, increment), total != 0);
     if (total) code_levels<Kind>(coder_, states_, ctx_.levels, total, mb_.flags & kMbField);
   }
 
@@ -458,23 +296,23 @@ class CabacMacroblock {
   void luma_blocks() {
     for (int i = 0; i < 16; ++i)
       if (BlockPlace b = kLumaBlocks[i]; mb_.cbp >> i / 4 & 1)
-        block<Kind>(mb_.luma_total[total_index(b)], block_increment(&MbRecord::luma_cbf, b, 4, 4));
+        block<Kind>(mb_.luma_total[total_index(b)], contexts_.block_increment(&MbRecord::luma_cbf, b, 4, 4));
   }
 
   template <int Format>
   void chroma() {
     constexpr BlockKind kDc = Format == 1 ? kChromaDc420 : Format == 2 ? kChromaDc422 : kChromaDc444;
     constexpr ChromaGrid kGrid = kChromaGrids[Format];
-    static constexpr Flags kFlags[2] = {&MbRecord::cb_cbf, &MbRecord::cr_cbf};
     const u8 dc_total[2] = {mb_.cb_dc_total, mb_.cr_dc_total};
-    for (int plane = 0; plane < 2; ++plane) block<kDc>(dc_total[plane], dc_increment(kFlags[plane]));
+    for (int plane = 0; plane < 2; ++plane)
+      block<kDc>(dc_total[plane], contexts_.dc_increment(kChromaFlags[plane]));
     if (!(mb_.cbp & 0x20)) return;
     for (int plane = 0; plane < 2; ++plane)
       for (int i = 0; i < kGrid.blocks(); ++i) {
         const BlockPlace b = kGrid.place(i);
         const u8* totals = plane ? mb_.cr_total : mb_.cb_total;
         block<kChromaAc>(totals[total_index(b)],
-                         block_increment(kFlags[plane], b, kGrid.columns, kGrid.rows));
+                         contexts_.block_increment(kChromaFlags[plane], b, kGrid.columns, kGrid.rows));
       }
   }
 
@@ -482,7 +320,7 @@ class CabacMacroblock {
   const MbRecord& mb_;
   Coder& coder_;
   u8* states_;
-  const MbRecord *left_, *above_;  // null when not available
+  const CabacContexts<kFine> contexts_;
 };
 
 }  // namespace

@@ -97,11 +97,8 @@ void put_block(Sink& out, const i16*& levels, int total, const Tokens& tokens, c
 template <class Sink>
 class CavlcMacroblock {
  public:
-  CavlcMacroblock(MbWriterContext& ctx, Sink& out) : ctx_(ctx), mb_(*ctx.current), out_(out) {
-    start_macroblock(ctx);
-    left_ = ctx.left.available ? ctx.left.rec : nullptr;
-    above_ = ctx.above.available ? ctx.above.rec : nullptr;
-  }
+  CavlcMacroblock(MbWriterContext& ctx, Sink& out)
+      : ctx_(ctx), mb_(*ctx.current), out_(out), neighbours_(mb_) {}
 
   // Everything before the residual. False when the macroblock is skipped.
   bool header() {
@@ -177,23 +174,7 @@ class CavlcMacroblock {
         });
   }
 
-  // nC from the totals of the blocks to the left and above (clause 9.2.1).
-  using Totals = u8 (MbRecord::*)[16];
-  int nc(Totals totals, BlockPlace b, int columns, int rows) const {
-    int a = -1, above = -1;
-    if (b.column) {
-      a = (mb_.*totals)[4 * (b.column - 1) + b.row];
-    } else if (left_) {
-      LeftBlock left = left_block(mb_, left_, b.row, rows);
-      a = (left.rec->*totals)[4 * (columns - 1) + left.row];
-    }
-    if (b.row)
-      above = (mb_.*totals)[4 * b.column + b.row - 1];
-    else if (above_)
-      above = (above_->*totals)[4 * b.column + rows - 1];
-    return a >= 0 && above >= 0 ? (a + above + 1) >> 1 : std::max({a, above, 0});
-  }
-  int luma_nc(BlockPlace b) const { return nc(&MbRecord::luma_total, b, 4, 4); }
+  int luma_nc(BlockPlace b) const { return neighbours_.predicted_total(&MbRecord::luma_total, b, 4, 4); }
 
   template <int Max>
   void block(int total, int nc) {
@@ -213,17 +194,18 @@ class CavlcMacroblock {
     }
     if (!(mb_.cbp & 0x20)) return;
     const ChromaGrid grid = kChromaGrids[format];
-    for (Totals totals : {&MbRecord::cb_total, &MbRecord::cr_total})
+    for (BlockTotals totals : {&MbRecord::cb_total, &MbRecord::cr_total})
       for (int i = 0; i < grid.blocks(); ++i) {
         BlockPlace b = grid.place(i);
-        block<15>((mb_.*totals)[4 * b.column + b.row], nc(totals, b, grid.columns, grid.rows));
+        block<15>((mb_.*totals)[4 * b.column + b.row],
+                  neighbours_.predicted_total(totals, b, grid.columns, grid.rows));
       }
   }
 
   MbWriterContext& ctx_;
   const MbRecord& mb_;
   Sink& out_;
-  const MbRecord *left_, *above_;  // null when not available
+  const CodedNeighbours neighbours_;
 };
 
 }  // namespace

@@ -147,10 +147,34 @@ inline LeftBlock left_block(const MbRecord& mb, const MbRecord* left, int row, i
   return {left, (mb.mb_addr & 1) * half + row / 2};
 }
 
-inline void start_macroblock(MbWriterContext& ctx) {
-  ctx.left = ctx.current->nb_a;
-  ctx.above = ctx.current->nb_b;
-}
+using BlockTotals = u8 (MbRecord::*)[16];
+
+// A macroblock with those that its codes depend on.
+struct CodedNeighbours {
+  explicit CodedNeighbours(const MbRecord& current)
+      : mb(current),
+        left(mb.nb_a.available ? mb.nb_a.rec : nullptr),
+        above(mb.nb_b.available ? mb.nb_b.rec : nullptr) {}
+
+  // nC of clause 9.2.1, in a plane with so many blocks.
+  int predicted_total(BlockTotals totals, BlockPlace b, int columns, int rows) const {
+    int beside = -1, over = -1;
+    if (b.column) {
+      beside = (mb.*totals)[4 * (b.column - 1) + b.row];
+    } else if (left) {
+      LeftBlock a = left_block(mb, left, b.row, rows);
+      beside = (a.rec->*totals)[4 * (columns - 1) + a.row];
+    }
+    if (b.row)
+      over = (mb.*totals)[4 * b.column + b.row - 1];
+    else if (above)
+      over = (above->*totals)[4 * b.column + rows - 1];
+    return beside >= 0 && over >= 0 ? (beside + over + 1) >> 1 : std::max({beside, over, 0});
+  }
+
+  const MbRecord& mb;
+  const MbRecord *left, *above;  // null when not available
+};
 
 void count_macroblock(const MbWriterContext& ctx, i64 header_bits, i64 residual_bits);
 
