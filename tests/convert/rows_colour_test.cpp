@@ -2,11 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <limits>
-#include <random>
 
+#include "convert/colour_support.h"
 #include "convert/params_support.h"
 #include "convert/rows_support.h"
 
@@ -70,6 +69,7 @@ TEST(RowColours, KnownAnswers) {
       {k709, yuv444(10), planar_rgb(10), words({500, 65535, 512}), words({1023, 0, 500})},  // doesn't wrap
       {k709, yuv444(16), planar_rgb(16), words({65535, 32768, 32768}), words({65535, 65535, 65535})},
 
+      {k601, kR24P, kI444, {0, 255, 0}, {150, 21, 43}, {150, 21, 44}},
       {k709, kR24P, kI444, {255, 255, 255}, {255, 128, 128}},
       {k709, kR24P, kI444, {0, 255, 0}, {182, 12, 30}},
       {k709, kR24P, kI444, {0, 0, 255}, {18, 117, 255}, {18, 116, 255}},
@@ -133,104 +133,88 @@ TEST(RowColours, HalvesGoToEvenInVectorRecordsAndUpInPortableOnes) {
         expect_pixel(kernel, params, c.input, kernel.is_portable() ? c.portable : c.vector);
 }
 
-using Colour = std::array<double, 3>;
-
-struct Model {
-  double kr, kb;
-  int bits;
-  bool full_range;
-
-  double limited(double value, int video_top) const {
-    const double unit = 1 << (bits - 8);
-    return full_range ? std::clamp(value, 0.0, 256 * unit - 1)
-                      : std::clamp(value, 16 * unit, video_top * unit);
-  }
-  double mid() const { return 1 << (bits - 1); }
-
-  Colour to_yuv(Colour rgb) const {
-    const auto [r, g, b] = rgb;
-    const double y = kr * r + (1 - kr - kb) * g + kb * b;
-    return {limited(y, 235), limited(mid() + (r - y) / (2 - 2 * kr), 240),
-            limited(mid() + (b - y) / (2 - 2 * kb), 240)};
-  }
-  Colour to_rgb(Colour yuv) const {
-    const auto [y, cr, cb] = yuv;
-    const double r = y + (cr - mid()) * (2 - 2 * kr), b = y + (cb - mid()) * (2 - 2 * kb);
-    return {limited(r, 235), limited((y - kr * r - kb * b) / (1 - kr - kb), 235), limited(b, 235)};
-  }
-};
-
-constexpr int kCount = 2048;
-
-// Three planes: the eight corners, then random colours.
-std::vector<u16> test_colours(int bits) {
-  std::minstd_rand random(bits);
-  std::vector<u16> codes;
-  for (int plane = 0; plane < 3; ++plane)
-    for (int i = 0; i < kCount; ++i)
-      codes.push_back((i < 8 ? -(i >> plane & 1) : random() >> 8) & ((1 << bits) - 1));
-  return codes;
+double largest_difference(const Colours& a, const Colours& b, int plane) {
+  double largest = 0;
+  for (size_t i = 0; i < a.size(); ++i) largest = std::max(largest, std::abs(a[i][plane] - b[i][plane]));
+  return largest;
 }
 
-// The result's planes, in codes.
-std::vector<double> converted(const PairKernel& kernel, const std::vector<u16>& codes,
-                              const FormatParams& params) {
-  if (params.bits > 8) {
-    const std::vector<u16> result = samples_of<u16>(kernel.run(words(codes), kCount, params));
-    return {result.begin(), result.end()};
+TEST(RowColours, UnusualWeightsAreRunInFloatWhereFixedPointWouldWrap) {
+  const struct {
+    int bits;
+    PictureDescriptor source, destination;
+    bool wraps;
+  } cases[] = {{8, {}, with_luma_weights(0.5f, 0.1f), true},
+               {16, {.primaries = 5}, {.primaries = 1}, true},
+               {8, {.primaries = 6}, {.primaries = 1, .matrix = 4}, true},
+               {8, {}, with_luma_weights(0.9f, 0.9f), false}};  // green weighs less than nothing
+  for (const auto& [bits, source, destination, wraps] : cases) {
+    const PixelFormat from = planar_rgb(bits), to = yuv444(bits);
+    EXPECT_EQ(PairBlock(from, to, {.source = source, .destination = destination}).use_float, wraps);
+    RowConverter convert;
+    convert.source = source;
+    convert.destination = destination;
+    const Colours input = sample_colours(bits, 256), by_default = convert(from, to, input);
+    convert.options.use_float = true;
+    const Colours in_float = convert(from, to, input);
+    for (int p = 0; p < 3; ++p) EXPECT_LE(largest_difference(by_default, in_float, p), wraps ? 0 : 1);
   }
-  const Row result = kernel.run(Row(codes.begin(), codes.end()), kCount, params);
-  if (kernel.destination != kB32F) return {result.begin(), result.end()};
-  const std::vector<float> bgra = samples_of<float>(result);
-  std::vector<double> planes;
-  for (const int place : {2, 1, 0})
-    for (int i = 0; i < kCount; ++i) planes.push_back(bgra[4 * i + place] * 255.0);
-  return planes;
 }
 
-// Fixed point makes chroma from the rounded luma. Floats aren't rounded at all.
-Colour tolerances(const PairKernel& kernel, bool towards_yuv) {
-  if (kernel.destination == kB32F) return {0.001, 0.001, 0.001};
-  return towards_yuv && kernel.precision == kFixedPoint ? Colour{0.6, 0.95, 0.95} : Colour{0.55, 0.55, 0.55};
+// Unrounded, but held to the destination's range.
+Colours exact_colours(const Colours& input, const LumaWeights& weights, const FormatDescription& to) {
+  const double mid = 1 << (to.bits[0] - 1), unit = to.format == kB32F ? 255 : 1;
+  Colours exact;
+  for (const Colour& colour : input) {
+    Colour result = to.model == ColourModel::Yuv ? weights.yuv_of(colour, mid) : weights.rgb_of(colour, mid);
+    for (int p = 0; p < 3; ++p)
+      result[p] = std::clamp<double>(result[p], to.minimum[p], to.maximum[p]) / unit;
+    exact.push_back(result);
+  }
+  return exact;
 }
 
-void expect_like_model(PixelFormat from, PixelFormat to, u32 matrix, const Model& model) {
-  const PairBlock block(
-      from, to,
-      {.full_range = model.full_range, .source = {.matrix = matrix}, .destination = {.matrix = matrix}});
+// Fixed point makes chroma from the rounded luma; floats aren't rounded at all.
+Colour tolerances(const FormatDescription& to, Precision precision) {
+  if (to.format == kB32F) return {1e-6, 1e-6, 1e-6};
+  return to.model == ColourModel::Yuv && precision == kFixedPoint ? Colour{0.6, 0.95, 0.95}
+                                                                  : Colour{0.55, 0.55, 0.55};
+}
+
+void expect_like_model(PixelFormat from, PixelFormat to, const PairOptions& options,
+                       const LumaWeights& weights) {
+  constexpr int kCount = 2048;
+  const PairBlock block(from, to, options);
   EXPECT_FALSE(block.use_float);
-  const bool towards_yuv = to == yuv444(model.bits);
-  const std::vector<u16> codes = test_colours(model.bits);
-  std::vector<Colour> exact;
-  for (int i = 0; i < kCount; ++i) {
-    const Colour colour = {1.0 * codes[i], 1.0 * codes[kCount + i], 1.0 * codes[2 * kCount + i]};
-    exact.push_back(towards_yuv ? model.to_yuv(colour) : model.to_rgb(colour));
-  }
+  FormatDescription levels;
+  cc_describe_format(levels, to, 1, options.full_range);
+  const Colours input = sample_colours(levels.bits[0], kCount), exact = exact_colours(input, weights, levels);
+  const ColourRow source(from, input);
   for (const PairKernel& kernel : kernels_of(from, to)) {
-    const std::vector<double> result = converted(kernel, codes, block.params);
-    for (int p = 0; p < 3; ++p) {
-      double error = 0;
-      for (int i = 0; i < kCount; ++i)
-        error = std::max(error, std::abs(result[p * kCount + i] - exact[i][p]));
-      EXPECT_LE(error, tolerances(kernel, towards_yuv)[p])
-          << kernel.name() << ", matrix " << matrix << ", plane " << p;
-    }
+    ColourRow destination(to, kCount);
+    destination.run(kernel.record.kernel, source, 0, kCount, &block.params);
+    const Colours result = destination.colours();
+    for (int p = 0; p < 3; ++p)
+      EXPECT_LE(largest_difference(result, exact, p), tolerances(levels, kernel.precision)[p])
+          << kernel.name() << ", Kr " << weights.kr << ", plane " << p;
   }
 }
 
 TEST(RowColours, EveryCodeLiesNextToTheExactValue) {
-  const struct {
-    u32 code;
-    double kr, kb;
-  } matrices[] = {
-      {0, 0.2126, 0.0722}, {1, 0.2991, 0.1145}, {2, 0.2124, 0.0866}, {4, 0.2627, 0.0593}, {6, 0.30, 0.11}};
-  for (const auto& [code, kr, kb] : matrices)
+  const std::pair<u32, LumaWeights> matrices[] = {{0, kBt709Weights},
+                                                  {1, {0.2991, 0.1145}},
+                                                  {2, {0.2124, 0.0866}},
+                                                  {4, {0.2627, 0.0593}},
+                                                  {6, {0.30, 0.11}}};
+  for (const auto& [code, weights] : matrices)
     for (const bool full_range : {true, false}) {
+      const PairOptions options = {
+          .full_range = full_range, .source = {.matrix = code}, .destination = {.matrix = code}};
       for (const int bits : {8, 10, 16}) {
-        expect_like_model(planar_rgb(bits), yuv444(bits), code, {kr, kb, bits, full_range});
-        expect_like_model(yuv444(bits), planar_rgb(bits), code, {kr, kb, bits, full_range});
+        expect_like_model(planar_rgb(bits), yuv444(bits), options, weights);
+        expect_like_model(yuv444(bits), planar_rgb(bits), options, weights);
       }
-      expect_like_model(kI444, kB32F, code, {kr, kb, 8, full_range});
+      expect_like_model(kI444, kB32F, options, weights);
     }
 }
 

@@ -172,18 +172,20 @@ template <class From, class Op, class To>
   rest_of_row<From, Op, To>(dst, src, first, count, params);
 }
 
-// Op maps PixelLanes as its Op::Plain maps a pixel; that one finishes the row.
+// Op maps PixelLanes as its Op::Plain maps a pixel; that one takes the pixels that fill no vector.
 template <class From, class Op, class To>
 [[gnu::flatten]] void lanes_row(u8* const dst[], const u8* const src[], int count, const void* params) {
+  const int whole = count - count % PixelWords::kLanes;
+  // First: as a tail call, g++ 12 would leave the upper halves of the registers in use.
+  if (whole < count) last_pixels<From, typename Op::Plain, To>(dst, src, whole, count, params);
+
   u8* to[3] = {};
   const u8* from[3] = {};
   for (int k = 0; k < To::kPlanes; ++k) to[k] = dst[k];
   for (int k = 0; k < From::kPlanes; ++k) from[k] = src[k];
   const Op op = make_operation<Op>(params);
-  const int whole = count - count % PixelWords::kLanes;
   for (int i = 0; i < whole; i += PixelWords::kLanes)
     layout::InLanes<To>::put(to, i, op(layout::InLanes<From>::get(from, i)));
-  if (whole < count) last_pixels<From, typename Op::Plain, To>(dst, src, whole, count, params);
 }
 
 }  // namespace

@@ -17,12 +17,12 @@ constexpr ConverterEntry yuv_rgb_entry(RowKernel portable_fixed, ConverterRecord
                       {row<From, Float<float>, To>, kYuvRgbFloatStep});
 }
 
-template <class From, class InLanes, template <class> class Float, class To>
+template <class From, class LanesOp, template <class> class Float, class To>
 constexpr ConverterEntry byte_entry() {
   constexpr int kStep = 16;
-  constexpr RowKernel plain = row<From, typename InLanes::Plain, To>;
+  constexpr RowKernel plain = row<From, typename LanesOp::Plain, To>;
   if constexpr (layout::HasLanes<From> && layout::HasLanes<To>)
-    return yuv_rgb_entry<From, Float, To>(plain, {lanes_row<From, InLanes, To>, kStep});
+    return yuv_rgb_entry<From, Float, To>(plain, {lanes_row<From, LanesOp, To>, kStep});
   else
     return yuv_rgb_entry<From, Float, To>(plain, {plain, kStep});
 }
