@@ -400,14 +400,17 @@ H264_EXPORT int32_t h264OutVideoPutFrame(EncoderHandle* handle, uint8_t* data, i
 
 /* Changes the settings of a running session, from the next IDR picture on that is put after the call: rates,
  * quantisers, motion search, loop filter and colour description. The others stay. A lower bit rate wants a
- * smaller bit_rate_buffer_size too, or few bits are left for the first seconds. Returns 0 or 1. */
+ * smaller bit_rate_buffer_size too, or few bits are left for the first seconds. When a constant rate rises,
+ * its buffer grows with it; where the level has no room for that, nothing changes and an error names the
+ * highest rate. Returns 0 or 1. */
 H264_EXPORT int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings);
 
 /* Delivers all pictures that are still being coded, or drops them when `abort` is set. The session goes on.
- * Returns 0 or 1. */
+ * Returns 0, or 1 without a session or once the stream has refused bytes. */
 H264_EXPORT int32_t h264OutVideoFlush(EncoderHandle* handle, uint32_t abort);
 
-/* Ends the session; `abort` drops what is still being coded. Returns 0 or 1. */
+/* Ends the session; `abort` drops what is still being coded. Returns 0, or 1 when the stream has refused
+ * bytes or lacks a picture that was accepted. */
 H264_EXPORT int32_t h264OutVideoDone(EncoderHandle* handle, uint32_t abort);
 
 /* Buffer fullness after the last picture, in the settings' vbv_buffer_units. */

@@ -1,6 +1,7 @@
 // From written slices to the host: the access unit, its place in the buffer model, statistics, previews.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "api/encoding_session.h"
 #include "api/precoded.h"
@@ -48,9 +49,10 @@ void EncodingSession::DeliverOldest() {
   if (f.precoded) {
     if (!restamp_precoded_unit(*f.slot, settings_.coding(), settings_.pps(), precoded_)) {
       printers_.err_printf(
-          "H.264/AVC Error: the pre-coded access unit %d has another layout and was dropped.",
-          c.display_number / 2);
+          "H.264/AVC Error: the pre-coded access unit %lld has another layout and was dropped.",
+          static_cast<long long>(c.display_number / 2));
       f.slot->output.reset();
+      lost_picture_ = true;
     }
     f.written_level = writing_->GetCpbFullnessBits();
     writing_->BeginPicture(c, true);
@@ -59,10 +61,13 @@ void EncodingSession::DeliverOldest() {
     precoded_ = {};
     while (!WriteAccessUnit(f)) {
     }
+    WarnOfOverrun(c);
     Store(f);
     f.slot->filter_group->Join();  // the host may look at the picture, and its planes are used again
   }
   writing_->EndPicture(&c, f.unit_bits(), true);
+  if (const char* reason = writing_->TakeStatisticsError())
+    printers_.err_printf("H.264/AVC Error: %s.", reason);
   WriteFiller(f);
   if (!f.precoded && f.estimated_slice_bits > 0) {
     double& ratio = size_ratio_[c.type];
@@ -148,6 +153,17 @@ void EncodingSession::WriteSlices(Flight& f) {
   }
   if (c.frame->picture.end_of_sequence && !(c.flags & kPicFirstField))
     write_end_of_seq_nal(slot.headers, out, c.settings.AnnexB, false);
+}
+
+// An intra picture can't be skipped: what doesn't fit its class at the largest QP leaves as it is.
+void EncodingSession::WarnOfOverrun(const EncFrameContext& c) {
+  const i32 budget = writing_->GetTargetBits(kPictureI);
+  if (current().rate_mode() != RateMode::Intra || c.slice_bits <= budget) return;
+  if (std::exchange(overrun_reported_, true)) return;
+  printers_.wrn_printf(
+      "H.264/AVC Warning: picture %lld takes %lld bytes at the largest quantiser, but its format allows %d. "
+      "Later ones aren't reported.",
+      static_cast<long long>(c.display_number / 2), static_cast<long long>(c.slice_bits / 8), budget / 8);
 }
 
 void EncodingSession::WriteFiller(Flight& f) {
@@ -325,7 +341,8 @@ void EncodingSession::DeliverUnit(Flight& f) {
   const EncFrameContext& c = *f.context;
   BitWriter& out = f.slot->output;
   if (out.failed()) {
-    printers_.err_printf("H.264/AVC Error: no memory for the coded picture %d.", c.display_number / 2);
+    printers_.err_printf("H.264/AVC Error: no memory for the coded picture %lld.",
+                         static_cast<long long>(c.display_number / 2));
     lost_picture_ = true;
     return;
   }
@@ -342,7 +359,7 @@ void EncodingSession::DeliverUnit(Flight& f) {
   u.display_number = c.display_number + s.PicNumOffset;
   u.coding_number = c.coding_number + s.PicNumOffset;
   u.duration = c.duration;
-  const i32 time_base = c.frame->time_base + s.PulldownPicNumOffset;
+  const i64 time_base = c.frame->time_base + s.PulldownPicNumOffset;
   u.pts = time_base + c.pts;
   u.dts = time_base + c.dts;
   u.kind = c.source_mode;

@@ -62,6 +62,18 @@ int CVideoEncoderAVC::UpdateSettings(EncSettings& settings, PictureFormat& forma
   return 0;
 }
 
+bool CVideoEncoderAVC::CanReachRate(EncSettings settings, const PictureFormat& format) const {
+  if (!session_) return true;
+  if (!prepare_settings(settings, format)) return false;
+  const i32 highest = settings_->HighestRate(settings);
+  if (settings.HssRate <= highest) return true;
+  printers_.err_printf(
+      "H.264/AVC Error: the constant bit rate can't rise above %d in this session: its buffer has to grow "
+      "with it, and the level allows no larger one.",
+      highest);
+  return false;
+}
+
 SettingsCopy CVideoEncoderAVC::GetSettings() const {
   SettingsCopy copy;
   settings_->Get(copy.settings, copy.format, copy.links);
@@ -72,7 +84,7 @@ int CVideoEncoderAVC::SetConfigData(const u8* bytes, int count) {
   return settings_->SetConfigData(bytes, count);
 }
 
-int CVideoEncoderAVC::Init(IVideoCallback* callback, int first_time) {
+int CVideoEncoderAVC::Init(IVideoCallback* callback, i64 first_time) {
   last_statistics_ = {};
   try {
     session_ = make_host<EncodingSession>(allocator_, *settings_, printers_, allocator_);
@@ -84,7 +96,7 @@ int CVideoEncoderAVC::Init(IVideoCallback* callback, int first_time) {
   return 0;
 }
 
-int CVideoEncoderAVC::Start(int first_time) { return session_ ? session_->Start(first_time) : 1; }
+int CVideoEncoderAVC::Start(i64 first_time) { return session_ ? session_->Start(first_time) : 1; }
 
 void CVideoEncoderAVC::Finish() {
   if (session_) session_->Finish();
@@ -99,7 +111,7 @@ int CVideoEncoderAVC::Close() {
   if (session_) session_->GetStatistics(last_statistics_);
   session_.reset();
   // A change that came too late for this session is there for the next one.
-  settings_->Adopt(std::numeric_limits<i32>::max());
+  settings_->Adopt(std::numeric_limits<i64>::max());
   settings_->Release();
   state_ = EncoderState::Closed;
   return incomplete ? 2 : 0;

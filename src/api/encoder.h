@@ -51,6 +51,8 @@ class CVideoEncoderAVC {
   // Both correct the records in place; 0, or -1 when they can't be used.
   int SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links);
   int UpdateSettings(EncSettings& settings, PictureFormat& format);
+  // Whether a running session can go over to their rate. Says why when it can't.
+  bool CanReachRate(EncSettings settings, const PictureFormat& format) const;
   SettingsCopy GetSettings() const;
   // Trades speed for quality as settings.PerformanceLevel says (0 fastest, 15). 1: switched off, nothing
   // done.
@@ -58,11 +60,11 @@ class CVideoEncoderAVC {
   int SetConfigData(const u8* bytes, int count);  // the settings-information block: 0, -1 or 2
 
   // 0; 2 when memory ran out; another value when a part couldn't start. Close after a failure.
-  int Init(IVideoCallback* callback, int first_time);
-  int Start(int first_time);  // a new sequence in the same session, after Finish
+  int Init(IVideoCallback* callback, i64 first_time);
+  int Start(i64 first_time);  // a new sequence in the same session, after Finish
   void Finish();              // drops what waits for its turn, delivers what is being coded
   void WriteEndOfStream();
-  int Close();  // 0, or 2 when the stream lacks a picture that there was no memory for
+  int Close();  // 0, or 2 when the stream lacks a picture
 
   int PutFrame(const FrameDescriptor& frame);  // 0, 4 not ready, or the input queue's refusal
   void Flush();                                // returns when everything has been delivered

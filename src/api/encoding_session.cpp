@@ -46,7 +46,7 @@ EncodingSession::~EncodingSession() {
   cc_destroy(converter_);
 }
 
-int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
+int EncodingSession::Init(IVideoCallback* callback, i64 first_time) {
   callback_ = callback;
   if (const int result = settings_.Derive()) return result;
   const CodingContext& coding = settings_.coding();
@@ -62,7 +62,7 @@ int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
 
   writing_ = create_rate_control(coding);
   if (!writing_) return 2;
-  if (const char* reason = writing_->GetStatisticsError())
+  if (const char* reason = writing_->TakeStatisticsError())
     printers_.err_printf("H.264/AVC Error: %s. Starting analyzer pass ...", reason);
   planning_ = clone_rate_control(*writing_, coding);
   if (!planning_) return 2;
@@ -86,7 +86,7 @@ int EncodingSession::Init(IVideoCallback* callback, i32 first_time) {
   return loop_->Fork(RunLoop, this) ? 0 : 2;
 }
 
-int EncodingSession::Start(i32 first_time) {
+int EncodingSession::Start(i64 first_time) {
   stop_ = false;
   settings_.EndSequence();
   if (settings_.HasDueChange(0)) TakeOverChange(0);  // the input queue reads the settings now
@@ -112,7 +112,7 @@ void EncodingSession::Flush() {
 
 void EncodingSession::ResetQueue() {
   const std::lock_guard lock(statistics_mutex_);
-  queue_.ResetCounters(static_cast<int>(statistics_.frames_coded));
+  queue_.ResetCounters(statistics_.frames_coded);
 }
 
 int EncodingSession::PutFrame(const FrameDescriptor& frame) {
@@ -179,7 +179,7 @@ void EncodingSession::CodePicture(EncFrameContext& c) {
 // Tools change with any picture. What stands in the parameter sets waits for an IDR picture, and that for all
 // pictures before it.
 void EncodingSession::AdoptSettings(EncFrameContext& c) {
-  const i32 frame = c.frame->info.frame_counter;
+  const i64 frame = c.frame->info.frame_counter;
   if (c.is_idr() && settings_.HasDueChange(frame)) {
     DeliverAll();
     TakeOverChange(frame);
@@ -193,7 +193,7 @@ void EncodingSession::AdoptSettings(EncFrameContext& c) {
   if (c.is_idr() && repeat_parameter_sets_.exchange(false)) c.repeat_parameter_sets = 1;
 }
 
-void EncodingSession::TakeOverChange(i32 frame) {
+void EncodingSession::TakeOverChange(i64 frame) {
   const CodingContext& coding = settings_.coding();
   const double old_tick = seconds_in_tick(coding);
   if (!settings_.Adopt(frame)) return;

@@ -45,19 +45,19 @@ class EncodingSession {
   EncodingSession(SettingsState& settings, const PrinterTable& printers, CExtAllacator allocator);
   ~EncodingSession();
 
-  int Init(IVideoCallback* callback, i32 first_time);  // 0, 2 no memory, or a part's failure
+  int Init(IVideoCallback* callback, i64 first_time);  // 0, 2 no memory, or a part's failure
 
   // Host thread.
-  int Start(i32 first_time);
+  int Start(i64 first_time);
   void Finish();  // takes no more frames; what is being coded is still delivered
   void Flush();
   void WriteEndOfStream();
   int PutFrame(const FrameDescriptor& frame);
   void ResetQueue();
   void RepeatParameterSets() { repeat_parameter_sets_ = true; }
-  i32 NextFrame() { return source_ ? source_->GetFrameCounter() : 0; }
+  i64 NextFrame() { return source_ ? source_->GetFrameCounter() : 0; }
   void GetStatistics(EncoderStatistics& out) const;
-  bool HasLostPicture() const { return lost_picture_; }  // there was no memory for it
+  bool HasLostPicture() const { return lost_picture_; }  // no memory, or a pre-coded unit that can't be used
 
  private:
   static int RunLoop(void* session);
@@ -66,7 +66,7 @@ class EncodingSession {
   // One picture, from the input queue to the pool.
   void CodePicture(EncFrameContext& context);
   void AdoptSettings(EncFrameContext& context);
-  void TakeOverChange(i32 frame);  // of all settings, while nothing is in coding
+  void TakeOverChange(i64 frame);  // of all settings, while nothing is in coding
   void SetUpReferences(Flight& f);
   void ChooseQuantiser(Flight& f);
   void Replay(Flight& f);
@@ -84,6 +84,7 @@ class EncodingSession {
   void DeliverAll();
   bool WriteAccessUnit(Flight& f);  // false: the picture was coded again
   void WriteSlices(Flight& f);
+  void WarnOfOverrun(const EncFrameContext& c);
   void WriteFiller(Flight& f);
   void Output(Flight& f);
   void UpdateStatistics(Flight& f);
@@ -124,6 +125,7 @@ class EncodingSession {
   EncoderStatistics statistics_;
   u64 start_time_ = 0;
   CodedUnitInfo unit_;
+  bool overrun_reported_ = false;
   std::atomic<bool> lost_picture_{false};
   ConverterContext* converter_ = nullptr;  // for previews; null switches them off
   AlignedBuffer<u8> preview_[2];

@@ -24,7 +24,7 @@ struct ChapterLookup {
   bool near = false;  // an entry lies closer than the shortest intra period
 };
 
-ChapterLookup lookup_chapter(const ChapterEntry* list, u32 frame, i32 minimum_distance) {
+ChapterLookup lookup_chapter(const ChapterEntry* list, i64 frame, i32 minimum_distance) {
   ChapterLookup result;
   if (!list) return result;
   for (; list->frame != H264_CHAPTERS_END; ++list) {
@@ -107,11 +107,16 @@ bool has_all_planes(const InputVideoFrame& frame) {
   return true;
 }
 
+FrameKind forced_kind(const FrameOptions& options, const ChapterLookup& chapter) {
+  if (options.force_key_picture) return FrameKind::ForcedIdr;
+  if (chapter.distance != 0) return FrameKind::Normal;
+  return chapter.flags ? FrameKind::ChapterIdr : FrameKind::Chapter;
+}
+
 FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, const FrameOptions& options) {
   EncoderStatistics statistics;
   handle.encoder.GetStatistics(statistics);
-  const u32 number =
-      (u32(handle.settings.PicNumOffset) + handle.field_offset) / 2 + statistics.frames_received;
+  const i64 number = (handle.settings.PicNumOffset + handle.field_offset) / 2 + statistics.frames_received;
   const ChapterLookup chapter = lookup_chapter(handle.chapters, number, handle.settings.MinIntraPeriod);
 
   FrameDescriptor d;
@@ -119,7 +124,7 @@ FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, co
   d.user_info_size = handle.user_info ? sizeof(FrameUserInfo) : 0;
   const i32 chroma = handle.settings.ChromaFormat;
   d.chroma_format = chroma == 0 || chroma == 2 || chroma == 3 ? chroma : 1;
-  d.forced_code = options.force_key_picture ? 7 : chapter.distance != 0 ? 0 : chapter.flags ? 5 : 4;
+  d.forced_code = forced_kind(options, chapter);
   d.near_chapter = chapter.near;
   d.pic_struct = options.pic_struct;
   d.chapter_distance = chapter.distance;

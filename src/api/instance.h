@@ -29,7 +29,7 @@ struct EncoderHandle {
   h264::i32 frame_tag = 0;
 
   const ChapterEntry* chapters = nullptr;
-  h264::u32 field_offset = 0;     // fields that the host asked to skip
+  h264::i64 field_offset = 0;     // fields that the host asked to skip
   h264::i32 last_side_kind = 0;   // of the last frame's side information; 0 none
   h264::i32 last_side_mode = -1;  // -1: no frame yet in this session
   h264::i32 fullness_units = 0;

@@ -90,7 +90,7 @@ void StdVideoCallback::send_parameter_set_records(const CodedUnitInfo& unit) con
 void StdVideoCallback::send_picture_records(CodedUnitInfo& unit) const {
   AuxPictureInfo picture{};
   picture.picture_code = picture_code(settings_, unit.picture_type);
-  picture.frame_number = unit.pts / 2;
+  picture.frame_number = static_cast<i32>(unit.pts / 2);
   picture.repeat_flag = unit.pic_struct >= 5 && unit.pic_struct <= 8;
   picture.top_field_first = settings_.TopFieldFirst;
   picture.frame_picture = settings_.InterlaceMode != 1;
@@ -141,12 +141,12 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   if (ended_ || unit.size <= 0) return 1;
   const bool picture = unit.picture_type >= 0;
   if (picture) {
-    if (unit.kind == 1)
-      printers_.dbg_printf(instance_, 3, "H.264/AVC: New scene detected at frame %d.",
-                           unit.display_number / 2);
-    else if (unit.kind == 4 || unit.kind == 5)
-      printers_.dbg_printf(instance_, 3, "H.264/AVC: New chapter started at frame %d.",
-                           unit.display_number / 2);
+    const long long frame = unit.display_number / 2;
+    const auto kind = static_cast<FrameKind>(unit.kind);
+    if (kind == FrameKind::SceneChange)
+      printers_.dbg_printf(instance_, 3, "H.264/AVC: New scene detected at frame %lld.", frame);
+    else if (kind == FrameKind::Chapter || kind == FrameKind::ChapterIdr)
+      printers_.dbg_printf(instance_, 3, "H.264/AVC: New chapter started at frame %lld.", frame);
     if (unit.has_sps) take_settings(unit);
     send_parameter_set_records(unit);
     send_picture_records(unit);
@@ -190,9 +190,10 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   session.bytes_delivered += unit.size;
   session.time_delivered += unit.duration * frame_time(settings_) / 2;
   send(H264_AUX_TIMESTAMPS, stamp);
-  printers_.dbg_printf(instance_, 4, "H.264/AVC: DTS = %d (%d), PTS = %d (%d)",
-                       static_cast<int>(stamp.dts / 27000), unit.coding_number,
-                       static_cast<int>(stamp.pts / 27000), unit.display_number);
+  printers_.dbg_printf(instance_, 4, "H.264/AVC: DTS = %lld (%lld), PTS = %lld (%lld)",
+                       static_cast<long long>(stamp.dts / 27000), static_cast<long long>(unit.coding_number),
+                       static_cast<long long>(stamp.pts / 27000),
+                       static_cast<long long>(unit.display_number));
   unit.size = 0;
   return 0;
 }

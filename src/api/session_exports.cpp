@@ -137,7 +137,7 @@ int finish_session(EncoderHandle& handle, bool abort) {
   if (handle.settings.Pass == 2 && handle.settings.StatFile[0])
     remove_statistics_file(handle.settings.StatFile);
   if (handle.session.multipass) ask(handle.session.multipass, H264_PASS_END);
-  return closed != 0;
+  return closed != 0 || (ready && handle.callback.ended());
 }
 
 }  // namespace
@@ -179,13 +179,12 @@ int32_t h264OutVideoFlush(EncoderHandle* handle, uint32_t abort) {
     handle->printers.inf_printf("H.264/AVC: Flush");
     handle->encoder.Flush();
     handle->flushed = true;
-    return 0;
+    return handle->callback.ended();
   }
   handle->printers.inf_printf("H.264/AVC: Abort");
   handle->encoder.Finish();
   handle->encoder.ResetQueue();
-  if (abort && !handle->callback.ended()) return handle->encoder.Start(handle->session.last_reference) != 0;
-  return 0;
+  return handle->callback.ended() || handle->encoder.Start(handle->session.last_reference) != 0;
 }
 
 int32_t h264OutVideoDone(EncoderHandle* handle, uint32_t abort) {

@@ -1,10 +1,26 @@
 // The exported functions that work on settings, without a session or beside one.
+#include <algorithm>
+
 #include "api/config_module.h"
 #include "settings/host_calls.h"
 #include "settings/host_mapping.h"
 #include "settings/presets/preset.h"
 
 using namespace h264;
+
+namespace {
+
+// Parameter sets are made of unchecked settings too; this much has to hold for their arithmetic.
+bool has_possible_size(const OutVideoSettings& s) {
+  const auto fits = [](i32 side, i32 first_crop, i32 second_crop) {  // a crop of -1 isn't given
+    return side > 0 && side <= kMaxSide && first_crop >= -1 && second_crop >= -1 &&
+           i64{std::max(first_crop, 0)} + std::max(second_crop, 0) < side;
+  };
+  return fits(s.def_horizontal_size, s.frame_crop_left_offset, s.frame_crop_right_offset) &&
+         fits(s.def_vertical_size, s.frame_crop_top_offset, s.frame_crop_bottom_offset);
+}
+
+}  // namespace
 
 extern "C" {
 
@@ -37,6 +53,7 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
   EncSettings update = current;
   if (!convert_public_settings(*settings, update)) return 1;
   merge_settings_update(update, current);
+  if (!handle->encoder.CanReachRate(current, format)) return 1;
   if (current.WriteSettingsInfo && !handle->config_module.loaded()) {
     OutVideoSettings shown = *settings;
     convert_internal_settings(current, shown);
@@ -53,7 +70,7 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
 }
 
 int32_t h264OutVideoGetParSets(void*, OutVideoSettings* settings, uint8_t* buffer, uint32_t* size) {
-  if (!settings || !size) return 1;
+  if (!settings || !size || !has_possible_size(*settings)) return 1;
   try {
     settings->video_type = legacy_video_type_to_preset_id(settings->video_type);
     const PrinterTable printers = host_printers(nullptr, CExtAllacator());

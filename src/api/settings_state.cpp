@@ -48,17 +48,28 @@ void fill_rd_lambda(i32 lambda[52], int bit_depth) {
 
 CpuInfo allowed_cpu(i32 cpu_opt) { return query_cpu_info(SimdLevelMask[std::clamp(cpu_opt, 0, 9)]); }
 
+// A session can change between constant and variable bit rate, and to nothing else.
+void keep_rate_mode(const EncSettings& from, EncSettings& to) {
+  const auto adaptive = [](RateMode mode) { return mode == RateMode::Vbr || mode == RateMode::Cbr; };
+  if (!adaptive(to.rate_mode()) || !adaptive(from.rate_mode())) to.RCMode = from.RCMode;
+}
+
+bool fills_buffer_steadily(const EncSettings& s) { return s.rate_mode() == RateMode::Cbr && s.HrdMaintain; }
+
+i64 largest_buffer(const EncSettings& s) {
+  const i32 level = s.Level == kAutomaticLevel ? kMaxLevel : s.Level;
+  return level_max_cpb(s.WriteVclHRD, profile_factor_index(s.Profile), level);
+}
+
 // A constant-rate stream can't pause: when the rate rises, a buffer that holds fewer seconds than before
-// would overflow with what is already under way. It grows with the rate, and the rate stops where the level
-// ends.
-void keep_buffer_length(const EncSettings& from, EncSettings& to) {
-  if (to.RCMode != static_cast<i32>(RateMode::Cbr) || !to.HrdMaintain || from.HssRate <= 0) return;
-  const double seconds = double(from.CpbSize) / from.HssRate;
-  if (to.CpbSize >= seconds * to.HssRate) return;
-  const i32 level = to.Level == kAutomaticLevel ? kMaxLevel : to.Level;
-  const i32 largest = level_max_cpb(to.WriteVclHRD, profile_factor_index(to.Profile), level);
-  to.CpbSize = static_cast<i32>(std::min<double>(std::ceil(seconds * to.HssRate), largest));
-  to.HssRate = to.AvgBitrate = std::min(to.HssRate, static_cast<i32>(to.CpbSize / seconds));
+// would overflow with what is already under way. So it grows with the rate. When the rate falls, it takes no
+// more seconds than the level can hold at `fastest`, the highest rate so far: the way back stays open.
+void keep_buffer_length(const EncSettings& from, i32 fastest, EncSettings& to) {
+  if (!fills_buffer_steadily(to) || from.HssRate <= 0) return;
+  i64 size = to.CpbSize;
+  if (to.HssRate < fastest) size = std::min(size, largest_buffer(to) * to.HssRate / fastest);
+  size = std::max(size, i64{from.CpbSize} * to.HssRate / from.HssRate);
+  to.CpbSize = static_cast<i32>(std::min<i64>(size, INT32_MAX));
 }
 
 }  // namespace
@@ -83,6 +94,7 @@ void SettingsState::Set(const EncSettings& settings, const PictureFormat& format
   format_ = format;
   links_ = links;
   changes_.clear();
+  fastest_rate_ = 0;
 }
 
 void SettingsState::Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const {
@@ -92,25 +104,47 @@ void SettingsState::Get(EncSettings& settings, PictureFormat& format, SettingsLi
   links = links_;
 }
 
-void SettingsState::Schedule(const EncSettings& settings, i32 frame) {
+// Whether the change before is in force by now depends on the encoder's speed: it counts either way.
+const EncSettings& SettingsState::Latest() const {
+  return changes_.empty() ? current_ : changes_.back().settings;
+}
+
+i32 SettingsState::HighestRate(EncSettings settings) const {
   const std::lock_guard lock(mutex_);
-  Change change{frame, false, settings};
-  // Whether the change before is in force by now depends on the encoder's speed: it counts either way.
-  const EncSettings& before = changes_.empty() ? current_ : changes_.back().settings;
-  // A session can change between constant and variable bit rate, and to nothing else.
-  const auto adaptive = [](i32 mode) { return mode == 1 || mode == 2; };
-  if (!adaptive(settings.RCMode) || !adaptive(before.RCMode)) change.settings.RCMode = before.RCMode;
-  keep_buffer_length(before, change.settings);
+  const EncSettings& before = Latest();
+  keep_rate_mode(before, settings);
+  if (!fills_buffer_steadily(settings) || before.HssRate <= 0 || before.CpbSize <= 0) return INT32_MAX;
+  const i64 highest = largest_buffer(settings) * before.HssRate / before.CpbSize;
+  return static_cast<i32>(std::clamp<i64>(highest, before.HssRate, INT32_MAX));
+}
+
+void SettingsState::Schedule(const EncSettings& settings, i64 frame) {
+  const std::lock_guard lock(mutex_);
+  Change change{frame, false, next_config_size_ > 0, settings};
+  const EncSettings& before = Latest();
+  keep_rate_mode(before, change.settings);
+  if (fills_buffer_steadily(before)) fastest_rate_ = std::max(fastest_rate_, before.HssRate);
+  keep_buffer_length(before, fastest_rate_, change.settings);
   if (!changes_.empty() && changes_.back().from == frame) changes_.pop_back();
   changes_.push_back(change);
 }
 
 int SettingsState::SetConfigData(const u8* bytes, int count) {
   if (!bytes || count < 1 || count > kConfigBytes) return -1;
-  if (!next_config_ && !next_config_.allocate(kConfigBytes, allocator_)) return 2;
-  std::memcpy(next_config_.data(), bytes, count);
+  AlignedBuffer<u8> block;
+  if (!block.allocate(count, allocator_)) return 2;
+  std::memcpy(block.data(), bytes, count);
+  const std::lock_guard lock(mutex_);
+  next_config_.swap(block);
   next_config_size_ = count;
   return 0;
+}
+
+void SettingsState::TakeConfigData() {
+  if (!next_config_size_) return;
+  config_.swap(next_config_);
+  coding_.settings_info = config_.data();
+  coding_.settings_info_size = std::exchange(next_config_size_, 0);
 }
 
 void SettingsState::AdvanceParameterSetIds() {
@@ -122,7 +156,7 @@ void SettingsState::EndSequence() {
   const std::lock_guard lock(mutex_);
   if (changes_.empty()) return;
   changes_.erase(changes_.begin(), changes_.end() - 1);
-  changes_[0].from = std::numeric_limits<i32>::min();
+  changes_[0].from = std::numeric_limits<i64>::min();
 }
 
 void SettingsState::DeriveParams() {
@@ -143,11 +177,7 @@ int SettingsState::Derive() {
   c.chroma = &params_.chroma;
   c.mb_map = &params_.mb_map;
   c.bit_depth = params_.sps.bit_depth_luma_minus8 + 8;
-  if (next_config_size_) {
-    config_.swap(next_config_);
-    c.settings_info = config_.data();
-    c.settings_info_size = std::exchange(next_config_size_, 0);
-  }
+  TakeConfigData();
   if (init_me_tables(c.mv_cost, *c.luma, kMaxMvComponent, current_.SearchMode, allocator_) != 0) return 2;
   fill_rd_lambda(c.rd_lambda, c.bit_depth);
   build_denoise_thresholds(c.denoise_threshold[0], current_.DenoiseStrengthY, c.bit_depth);
@@ -183,7 +213,7 @@ void SettingsState::Release() {
   free_me_tables(coding_.mv_cost, allocator_);
 }
 
-void SettingsState::TakeCodingTools(i32 frame, EncSettings& tools) {
+void SettingsState::TakeCodingTools(i64 frame, EncSettings& tools) {
   const std::lock_guard lock(mutex_);
   if (const size_t due = CountDue(frame)) {
     changes_.erase(changes_.begin(), changes_.begin() + (due - 1));  // the last one replaces them
@@ -192,22 +222,23 @@ void SettingsState::TakeCodingTools(i32 frame, EncSettings& tools) {
   tools = tools_;
 }
 
-size_t SettingsState::CountDue(i32 frame) const {
+size_t SettingsState::CountDue(i64 frame) const {
   size_t due = 0;
   while (due < changes_.size() && changes_[due].from <= frame) ++due;
   return due;
 }
 
-bool SettingsState::HasDueChange(i32 frame) const {
+bool SettingsState::HasDueChange(i64 frame) const {
   const std::lock_guard lock(mutex_);
   return CountDue(frame) > 0;
 }
 
-bool SettingsState::Adopt(i32 frame) {
+bool SettingsState::Adopt(i64 frame) {
   const std::lock_guard lock(mutex_);
   const size_t due = CountDue(frame);
   if (due == 0) return false;
   const EncSettings next = changes_[due - 1].settings;
+  if (changes_[due - 1].brings_config) TakeConfigData();
   changes_.erase(changes_.begin(), changes_.begin() + due);
   if (!differs(next, current_)) return false;
   current_ = tools_ = next;

@@ -26,8 +26,10 @@ class SettingsState {
   void Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const;
   // Takes effect with the first picture at or after `frame` that can carry it: coding tools at once, what
   // stands in the parameter sets with an IDR picture.
-  void Schedule(const EncSettings& settings, i32 frame);
-  int SetConfigData(const u8* bytes, int count);  // for the next session: 0, -1 or 2
+  void Schedule(const EncSettings& settings, i64 frame);
+  // The highest rate that such a change can ask for: the buffer of a constant rate has to grow with it.
+  i32 HighestRate(EncSettings settings) const;
+  int SetConfigData(const u8* bytes, int count);  // comes with the next change or session: 0, -1 or 2
   // Between sequences, while nothing is in coding.
   void AdvanceParameterSetIds();
   // All frames have left, and frame numbers begin anew: the last change that waits holds from the next one
@@ -41,10 +43,10 @@ class SettingsState {
   // ---- Encoding thread ----
 
   // The coding tools for a picture, by the number of its frame in display order.
-  void TakeCodingTools(i32 frame, EncSettings& tools);
-  bool HasDueChange(i32 frame) const;
+  void TakeCodingTools(i64 frame, EncSettings& tools);
+  bool HasDueChange(i64 frame) const;
   // Takes over what is due, while no picture is in coding. True when the parameter sets are new.
-  bool Adopt(i32 frame);
+  bool Adopt(i64 frame);
 
   const CodingContext& coding() const { return coding_; }
   CodingContext& coding() { return coding_; }
@@ -55,6 +57,7 @@ class SettingsState {
  private:
   void DeriveParams();
   void ChooseKernels();
+  void TakeConfigData();
 
   const CExtAllacator allocator_;
   EncSettings current_{};
@@ -68,14 +71,17 @@ class SettingsState {
   PsnrMonitorChannel monitor_;
 
   struct Change {
-    i32 from;  // the frame
+    i64 from;  // the frame
     bool tools_taken;
+    bool brings_config;  // the block that waits describes it, or an earlier change
     EncSettings settings;
   };
-  size_t CountDue(i32 frame) const;
+  const EncSettings& Latest() const;
+  size_t CountDue(i64 frame) const;
 
   mutable std::mutex mutex_;    // guards the changes, and current_ against a host that reads it
   HostVector<Change> changes_;  // by their frames: a host may be far ahead of the encoder
+  i32 fastest_rate_ = 0;        // of the constant rates that were in force
   EncSettings tools_{};         // current_ with the coding tools of later changes
 };
 

@@ -13,6 +13,14 @@ i32 reordering_depth(const EncSettings& s) {
   return s.PyramidCoding ? b / 2 + 1 : std::max(b - 1, 1);
 }
 
+// In 27 MHz units, and kept within five thousand years, so that our own times can be added.
+i64 host_time(const FrameUserInfo& info) {
+  constexpr i64 kFarthest = i64{1} << 62;
+  if (info.time_unit == 1) return std::clamp<i64>(info.time, -kFarthest, kFarthest);
+  const i64 time = std::clamp<i64>(info.time, -kFarthest / 3, kFarthest / 3);  // 100 ns
+  return time / 10 * 27 + time % 10 * 27 / 10;
+}
+
 }  // namespace
 
 i64 frame_time(const EncSettings& s) { return i64{s.NumUnitsInTick} * 27000000 / std::max(s.TimeScale, 1); }
@@ -32,12 +40,13 @@ i32 display_delay(const EncSettings& s) {
   }
 }
 
-TimePair compute_timestamps(const EncSettings& s, i32 dts_count, i32 pts_count, i32 delay) {
+TimePair compute_timestamps(const EncSettings& s, i64 dts_count, i64 pts_count, i32 delay) {
   const i64 tick = frame_time(s);
   // Either decoding starts before time 0, or display starts late.
   const i64 dts_offset = s.NormalizeDTS ? 0 : -i64{delay};
   const i64 pts_offset = s.NormalizeDTS ? delay : 0;
-  return {(dts_count + dts_offset) / 2 * tick, (pts_count + pts_offset) / 2 * tick};
+  // Rounded down, also below 0: the fields of a frame agree.
+  return {((dts_count + dts_offset) >> 1) * tick, ((pts_count + pts_offset) >> 1) * tick};
 }
 
 i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr) {
@@ -62,7 +71,7 @@ i32 picture_code(const EncSettings& s, i32 picture_type) {
 }
 
 void fill_timestamp_info(const EncSettings& s, const PrinterTable& printers, i32 picture_type, bool has_sps,
-                         i32 size, i32 dts_count, i32 pts_count, i32 delay, const FrameUserInfo* info,
+                         i32 size, i64 dts_count, i64 pts_count, i32 delay, const FrameUserInfo* info,
                          AuxTimestampInfo& out) {
   out = {};
   out.size = size;
@@ -77,10 +86,9 @@ void fill_timestamp_info(const EncSettings& s, const PrinterTable& printers, i32
   if (time.pts < time.dts) printers.inf_printf("Warning! PTS happens before DTS.");
 
   if (info) {
-    const i64 host_time = info->time_unit == 1 ? info->time : info->time * 27 / 10;
     // The picture's own share of the display delay stays on top of the host's time.
     const i64 own = compute_timestamps(s, dts_count & 1, pts_count & 1, delay & 1).pts;
-    const i64 move = own - time.pts + host_time;
+    const i64 move = own - time.pts + host_time(*info);
     time.dts += move;
     time.pts += move;
   }

@@ -18,7 +18,7 @@ i32 display_delay(const EncSettings& settings);
 
 i64 frame_time(const EncSettings& settings);
 
-TimePair compute_timestamps(const EncSettings& settings, i32 dts_count, i32 pts_count, i32 delay);
+TimePair compute_timestamps(const EncSettings& settings, i64 dts_count, i64 pts_count, i32 delay);
 
 // Keeps decoding times in order where the host's times jump: a frame that overtakes others takes the jump
 // along.
@@ -36,7 +36,7 @@ class DecodingClock {
 
 // `info` is the block that came with the frame, or null: time stamps then follow its time.
 void fill_timestamp_info(const EncSettings& settings, const PrinterTable& printers, i32 picture_type,
-                         bool has_sps, i32 size, i32 dts_count, i32 pts_count, i32 delay,
+                         bool has_sps, i32 size, i64 dts_count, i64 pts_count, i32 delay,
                          const FrameUserInfo* info, AuxTimestampInfo& out);
 
 // 1 I, 2 P, 3 B; 4 a reference B picture when the settings ask for it; 0 a bare NAL unit.

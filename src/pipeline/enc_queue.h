@@ -26,7 +26,7 @@ class CEncQueue {
   void ReleaseFrame(EncFrameContext* context);
 
   // A new sequence begins: coding numbers go on from `first_frame`.
-  void ResetCounters(int first_frame = 0) { fetched_frames_ = first_frame; }
+  void ResetCounters(i64 first_frame = 0) { fetched_frames_ = first_frame; }
   // After a change of the scaling lists, while no picture is in coding.
   void SetQuantTables(const PpsList& pps);
 
@@ -52,7 +52,7 @@ class CEncQueue {
       ready_;                              // a handful, oldest first; their memory is there from the start
   std::vector<LookaheadEntry> following_;  // of the frame being fetched
 
-  std::atomic<i32> fetched_frames_{0};  // the host thread resets it between sequences
+  std::atomic<i64> fetched_frames_{0};  // the host thread resets it between sequences
   i64 running_time_ = 0;                // ticks: the durations of all pictures so far
   i64 gop_start_ = 0;                   // when the last buffering period began
   i32 frame_num_ = 0;                   // reference frames since the last IDR picture

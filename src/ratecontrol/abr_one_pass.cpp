@@ -161,7 +161,7 @@ double ABR_RC::AnchorScale(const EncFrameContext& c) {
 // Without the correction for overspending: FitToBuffer applies that.
 double ABR_RC::PScale(double scale) {
   // Right after an I picture halfway to its scale, later less and less.
-  const double near_i = std::clamp((250 - (record_.number - last_i_number_)) / 250.0, 0.0, 1.0);
+  const double near_i = std::clamp(1 - pictures_between(last_i_number_, record_.number) / 250.0, 0.0, 1.0);
   if (i_memo_ > 0) scale -= (scale - i_memo_) * near_i / 2;
 
   const bool alone = ahead_.isolated && ahead_.b_count == 0;

@@ -174,7 +174,7 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
     RcPictureRecord written = record_;
     // Skips say nothing of the picture: the second pass shall not take it for a cheap one.
     if (c && c->emergency) written.residual_bits += picture_mbs() * (t == kPictureP ? 2 : 1);
-    writer_->Write(written);
+    statistics_error_ = writer_->Write(written);
   }
   hrd_.UpdateAfterPicture(access_unit_bits, 0, record_);
   if (c && c->end_in_sight && c->pictures_left == 1) hrd_.AddOverflowFiller();

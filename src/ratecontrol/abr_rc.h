@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 
 #include "ratecontrol/rate_control.h"
 #include "ratecontrol/rate_plan.h"
@@ -30,7 +31,7 @@ class ABR_RC final : public RateControl {
   const RcPictureRecord* GetStatsRecord(i32 number) const override;
   bool IsHrdEnabled() const override { return hrd_.IsEnabled(); }
   bool GetUnderflowFlag() const override { return underflow_; }
-  const char* GetStatisticsError() const override { return statistics_error_; }
+  const char* TakeStatisticsError() override { return std::exchange(statistics_error_, nullptr); }
 
  private:
   // What the frames behind an I or P picture look like, as shares of the picture's macroblocks.

@@ -69,11 +69,12 @@ void RateControl::OpenPicture(EncFrameContext& c) {
   record_.frame_kind = c.source_mode;
   record_.pyramid_level = c.frame ? c.frame->info.level : 0;
   record_.flags = static_cast<i32>(c.flags);
-  record_.number = c.flags & kPicFrame ? c.display_number >> 1 : c.display_number;
-  record_.coding_number = c.coding_number;
+  record_.number = static_cast<i32>(c.flags & kPicFrame ? c.display_number >> 1 : c.display_number);
+  record_.coding_number = static_cast<i32>(c.coding_number);
   record_.duration = c.duration;
-  record_.gop_time = c.cpb_removal_delay;  // at a GOP start since the one before
-  record_.next_gop_time = c.cpb_removal_delay + c.duration;
+  // At a GOP start since the one before; for the first picture that is whatever the host says.
+  record_.gop_time = std::min(c.cpb_removal_delay, INT32_MAX - c.duration);
+  record_.next_gop_time = record_.gop_time + c.duration;
   record_.grain_percent = c.grain_estimate;
   picture_open_ = true;
 }

@@ -77,7 +77,8 @@ class RateControl {
   // What the first pass recorded. Its pictures go by display order, fields singly; null for any other number.
   virtual i32 GetStatsRecordCount() const { return 0; }
   virtual const RcPictureRecord* GetStatsRecord(i32) const { return nullptr; }
-  virtual const char* GetStatisticsError() const { return nullptr; }  // why the second pass runs as a first
+  // Why the second pass runs as a first, after Init; why statistics are lost, after EndPicture. Told once.
+  virtual const char* TakeStatisticsError() { return nullptr; }
 
   double GetSpentBits() const { return spent_bits_; }
   virtual double GetPlannedBits() const { return 0; }  // the pictures so far: bits x scale / complexity^0.6

@@ -294,7 +294,7 @@ double RatePlan::FitToBuffer(size_t index, double scale, const RcPictureRecord& 
     scale = std::max(scale, past.p_scale * b_scale_ratio(record.type, record.grain_percent));
   else
     scale *= BufferPressure(index, p.BitsAt(scale), record, past.hrd);
-  const i32 since_i = record.number - past.last_i_number;
+  const i32 since_i = pictures_between(past.last_i_number, record.number);
   return past.hrd.AdjustTargetBits(scale, p.BitsAt(scale), record.type, kPass, since_i, false);
 }
 

@@ -47,13 +47,15 @@ void StatisticsWriter::Open(const EncSettings& s, const SettingsLinks& links) {
   block_size_ = links.stat_out_count;
 }
 
-void StatisticsWriter::Write(const RcPictureRecord& record) {
-  if (record.number == last_number_ && record.qp == kNotCoded) return;  // a repeated picture
+const char* StatisticsWriter::Write(const RcPictureRecord& record) {
+  if (record.number == last_number_ && record.qp == kNotCoded) return nullptr;  // a repeated picture
+  const char* error = nullptr;
   u8 bytes[kHeader + kRecord];
   size_t size = 0;
   if (!started_) {
     started_ = true;
     if (name_[0]) file_.reset(std::fopen(name_, "wb"));
+    if (name_[0] && !file_) error = "the statistics file can't be created";
     const StatisticsHeader header;
     std::memcpy(bytes, &header, size = kHeader);
   }
@@ -62,8 +64,13 @@ void StatisticsWriter::Write(const RcPictureRecord& record) {
 
   if (block_) std::memcpy(block_, bytes, size);
   if (block_size_) *block_size_ = static_cast<u32>(size);
-  if (file_ && std::fwrite(bytes, 1, size, file_.get()) != size) file_.reset();
+  // Flushed at once: of a failure while closing nobody would hear.
+  if (file_ && (std::fwrite(bytes, 1, size, file_.get()) != size || std::fflush(file_.get()) != 0)) {
+    file_.reset();
+    error = "the statistics file can't be written";
+  }
   last_number_ = record.number;
+  return error;
 }
 
 const char* load_statistics(const EncSettings& s, const SettingsLinks& links,

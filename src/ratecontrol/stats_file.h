@@ -24,7 +24,8 @@ static_assert(sizeof(StatisticsHeader) == 8);
 class StatisticsWriter {
  public:
   void Open(const EncSettings& settings, const SettingsLinks& links);
-  void Write(const RcPictureRecord& record);
+  // Returns null, or why the file is given up with this record. The block goes on.
+  const char* Write(const RcPictureRecord& record);
 
  private:
   struct CloseFile {

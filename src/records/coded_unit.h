@@ -13,9 +13,9 @@ struct CodedUnitInfo {
   i32 user_byte_count = 0;
   i32 picture_type = -1;                      // PictureType; -1 a bare NAL unit
   u32 picture_flags = 0;                      // PictureFlag
-  i32 display_number = 0, coding_number = 0;  // fields
+  i64 display_number = 0, coding_number = 0;  // fields
   i32 duration = 0;
-  i32 pts = 0, dts = 0;  // fields
+  i64 pts = 0, dts = 0;  // fields
   i32 kind = 0;          // FrameKind
   i32 near_key_point = 0;
   i32 pic_struct = 0;
@@ -43,9 +43,9 @@ struct PreviewRequest {
   void* converter = nullptr;  // ConverterContext
 };
 
-// Y, U, V, all planes, alpha.
+// Y, U, V, all planes. No source picture has an alpha plane, so there is nothing to measure of one.
 struct PlaneFigures {
-  double y = 0, u = 0, v = 0, all = 0, alpha = 0;
+  double y = 0, u = 0, v = 0, all = 0;
 };
 
 struct EncoderStatistics {

@@ -134,14 +134,14 @@ struct EncFrameContext {
   const PlaneGeometry* chroma = nullptr;
   const PlaneGeometry* mb_map = nullptr;
   SamplePlanes source;     // the picture's own lines: a bottom field starts one line down
-  i32 display_number = 0;  // fields
-  i32 coding_number = 0;   // fields
+  i64 display_number = 0;  // fields
+  i64 coding_number = 0;   // fields
   i32 pic_struct = 0;
   i32 cpb_removal_delay = 0, dpb_output_delay = 0;
   i32 gop_time = 0;      // ticks since the last GOP start (this picture's own, at a GOP start 0)
   i32 duration = 0;      // ticks
   i64 start_time = 0;    // ticks, sum of the earlier durations
-  i32 pts = 0, dts = 0;  // fields
+  i64 pts = 0, dts = 0;  // fields
   i32 complexity = 0, intra_cost = 0;  // the two complexities of rate control
   i32 intra_mb_count = 0, inter_mb_count = 0, static_mb_count = 0;
   i32 grain_estimate = 0;

@@ -27,6 +27,9 @@ struct RcPictureRecord {
 };
 static_assert(sizeof(RcPictureRecord) == 68);
 
+// The numbers of records wrap round in a long session.
+inline i32 pictures_between(i32 earlier, i32 later) { return static_cast<i32>(i64{later} - earlier); }
+
 // Macroblock statistics of one slice; the sums over a picture have the same form.
 struct RcMbStats {
   i32 residual_bits = 0;  // of a skipped macroblock: all its bits

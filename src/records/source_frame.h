@@ -9,16 +9,29 @@ struct UserDataRecord;  // the host's record, include/h264outvideo/h264outvideo.
 
 namespace h264 {
 
+// Why a frame is coded as it is. A fade asks for explicit weighted prediction; from Chapter on it is the
+// host's wish.
+enum class FrameKind : i32 {
+  Normal = 0,
+  SceneChange = 1,
+  Fade = 2,
+  Flash = 3,
+  Chapter = 4,
+  ChapterIdr = 5,
+  Anchor = 6,
+  ForcedIdr = 7
+};
+
 // What the host handed over with one frame; made by put-frame for the length of the call.
 struct FrameDescriptor {
   const void* user_info = nullptr;  // FrameUserInfo block that comes back with the coded unit
   i32 user_info_size = 0;
   i32 chroma_format = 1;  // 0, 1, 2, 3
-  i32 forced_code = 0;    // 0 none, 4 chapter, 5 chapter with an IDR, 7 forced key frame
-  i32 near_chapter = 0;   // a chapter entry lies closer than MinIntraPeriod
+  FrameKind forced_code = FrameKind::Normal;
+  i32 near_chapter = 0;  // a chapter entry lies closer than MinIntraPeriod
   i32 pic_struct = 0;
   i32 chapter_distance = -1;  // frames to the next chapter ahead, 0 on one, -1 none
-  i32 field_offset = 0;
+  i64 field_offset = 0;
   void* preview_source = nullptr;  // host frames that receive the source and the reconstructed picture
   void* preview_recon = nullptr;
   UserDataRecord* idr_user_data = nullptr;    // goes out with the next IDR picture
@@ -38,17 +51,14 @@ struct FrameDescriptor {
 
 enum class CodingDecision : i32 { None = -1, Key = 0, Anchor = 1, HeldB = 2 };
 
-// Why a frame is coded as it is; FrameKind 2 asks for explicit weighted prediction.
-enum class FrameKind : i32 { Normal = 0, SceneChange = 1, Fade = 2, Flash = 3, Chapter = 4, ChapterIdr = 5 };
-
 struct FrameInfo {
   i32 idr = 0;                // the frame is an IDR picture
   i32 reference = 0;          // used as a reference
   i32 number = 0;             // display number since the IDR; leading B frames are negative
-  i32 frame_counter = 0;      // display-order number of the session
+  i64 frame_counter = 0;      // display-order number of the session
   i32 decision = -1;          // CodingDecision, which is the picture type 0 I, 1 P, 2 B
   i32 level = 0;              // pyramid level of a B frame
-  i32 presentation_time = 0;  // fields
+  i64 presentation_time = 0;  // fields
   i32 duration = 0;           // fields
   i32 pic_struct = 0;
 };
@@ -57,7 +67,7 @@ struct FrameInfo {
 struct FieldAnalysisRecord {
   i32 kind = 0;            // FrameKind
   i32 near_key_point = 0;  // the host has one close to this frame
-  i32 decode_time = 0;     // fields
+  i64 decode_time = 0;     // fields
   i32 output_delay = 0;    // fields from decoding to display
 };
 
@@ -128,7 +138,7 @@ struct SourceFrameData {
   u8 user_info[1000] = {};  // copy of the host's FrameUserInfo block
   i32 user_info_size = 0;
   i32 group_end = 0;      // a B frame made an anchor, because its group ends with it
-  i32 time_base = 0;      // the host's field offset
+  i64 time_base = 0;      // the host's field offset
   void* preview[2] = {};  // host frames for the source and the reconstructed picture
 };
 

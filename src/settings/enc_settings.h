@@ -10,6 +10,8 @@
 
 namespace h264 {
 
+inline constexpr i32 kMaxSide = 16384;  // of a picture, in samples
+
 // Rate control as the encoder codes it (EncSettings::RCMode).
 enum class RateMode : i32 { ConstantQp = 0, Vbr = 1, Cbr = 2, TargetQuality = 3, Intra = 4 };
 

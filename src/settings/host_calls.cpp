@@ -76,7 +76,7 @@ int configure_from_headers(HostResourceCallback get_rc, const u8* headers, size_
     return 1;
   }
 
-  // The first sequence parameter set and the first picture parameter set after it.
+  // The first sequence parameter set that can be used, and the first picture parameter set for it.
   SpsValues sps{};
   PpsRecord pps{};
   bool has_pps = false;
@@ -86,10 +86,9 @@ int configure_from_headers(HostResourceCallback get_rc, const u8* headers, size_
     const int type = unit[0] & 31;
     RbspReader reader(unit.subspan(1));
     if (type == 7 && !sps.valid) {
-      if (!parse_sps(reader, sps) || sps.irregular) return 1;
+      sps.valid = parse_sps(reader, sps) && !sps.irregular;
     } else if (type == 8 && sps.valid) {
-      if (!parse_pps(reader, sps, pps) || pps.num_slice_groups_minus1) return 1;
-      has_pps = true;
+      has_pps = parse_pps(reader, sps, pps) && !pps.num_slice_groups_minus1;
     }
   }
   if (!has_pps) {

@@ -32,8 +32,6 @@ constexpr SpeedRow kSpeedRows[] = {
     {field("enable_fast_intra_decisions"), {1, 1, 2, 1, 1, 1, 2, 1, 1, 2, 2, 2, 2, 2, 2, 0}},
 };
 
-constexpr i32 kMaxSide = 16384;
-
 i32 round_up_16(i64 value) { return static_cast<i32>((value + 15) & ~i64{15}); }
 
 }  // namespace

@@ -30,8 +30,8 @@ TEST(Encoder, SumsUpItsWork) {
   s.encoding_time = 2000;
   s.average_bit_rate = 1234567;
   s.qp_sum = 1300;
-  s.overall_psnr = {40.5, 42, 43.25, 41, 0};
-  s.average_psnr = {40.75, 42.5, 43.5, 0, 0};
+  s.overall_psnr = {40.5, 42, 43.25, 41};
+  s.average_psnr = {40.75, 42.5, 43.5, 0};
   s.average_ssim.y = 0.98765;
   EXPECT_EQ(summary(s, 0, 1),
             "\n\nSummary information: 3\n"

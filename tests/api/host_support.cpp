@@ -124,6 +124,15 @@ std::string changed_fields(const OutVideoSettings& a, const OutVideoSettings& b)
   return names;
 }
 
+OutVideoSettings preset_settings(int preset, const Clip& clip) {
+  OutVideoSettings s{};
+  EXPECT_EQ(
+      h264OutVideoDefaultSettings(preset, clip.width, clip.height, clip.rate, 0, find_resource, &s, nullptr),
+      0);
+  s.write_settings_info = 0;  // needs a module beside the library
+  return s;
+}
+
 OutVideoSettings make_settings(int preset, const Clip& clip, const Fields& changes) {
   OutVideoSettings s;
   std::memset(&s, 0, sizeof s);

@@ -31,6 +31,8 @@ using Fields = std::vector<std::pair<const char*, double>>;
 // Defaults of a preset for the clip at constant quantiser, without buffering, with changes. Fails the test
 // when the check corrects or refuses them: it would prove something else.
 OutVideoSettings make_settings(int preset, const Clip& clip, const Fields& changes);
+// The preset's defaults as they are; the clip has to be one of its formats.
+OutVideoSettings preset_settings(int preset, const Clip& clip);
 void set_field(OutVideoSettings& settings, const char* name, double value);
 // The names of the fields that differ.
 std::string changed_fields(const OutVideoSettings& a, const OutVideoSettings& b);

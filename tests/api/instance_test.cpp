@@ -144,7 +144,7 @@ TEST(Instance, MeasuresItsQuality) {
 TEST(Instance, DescribesItsSettingsInTheStream) {
   const std::string module = h264::module_folder() + "tw_avcsettings.so";
   const std::string built = h264::module_folder() + "../tw_avcsettings.so";
-  if (access(built.c_str(), R_OK) != 0) GTEST_SKIP() << "the module isn't built";
+  ASSERT_EQ(access(built.c_str(), R_OK), 0) << "the module isn't built";
   const Clip clip;
   const auto described = [&](int expected_warnings) {
     OutVideoSettings settings = test_host::make_settings(5, clip, {});
@@ -161,6 +161,20 @@ TEST(Instance, DescribesItsSettingsInTheStream) {
   ASSERT_EQ(symlink("../tw_avcsettings.so", module.c_str()), 0);
   const std::string text = described(0);
   EXPECT_NE(text.find("size=128x96 rate=25"), std::string::npos) << text;
+
+  // An update in a handle's second session loads the module again, and is described from its IDR picture on.
+  OutVideoSettings settings = test_host::make_settings(5, clip, {{"idr_interval", 4}});
+  settings.write_settings_info = 2;
+  Host host(settings, clip);
+  ASSERT_EQ(host.init() | host.done() | host.init(), 0);
+  host.put_frames(4);
+  settings.entropy_coding_mode = 0;
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+  host.put_frames(4);
+  EXPECT_EQ(host.done(), 0);
+  const auto units = referee::read_stream(host.sink.stream);
+  ASSERT_TRUE(units.at(0).find_sei(5) && units.at(4).find_sei(5));
+  EXPECT_NE(units[0].find_sei(5)->payload, units[4].find_sei(5)->payload);
   unlink(module.c_str());
 }
 

@@ -1,6 +1,8 @@
 // Parameter sets without a session: what one function writes, the other understands.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "api/host_support.h"
 
 namespace {
@@ -29,6 +31,46 @@ TEST(ParameterSets, ComeBackAsSettings) {
     EXPECT_EQ(read.entropy_coding_mode, settings.entropy_coding_mode);
     EXPECT_EQ(h264OutVideoConfigureFromHeaders(test_host::resources(), bytes, size / 2, &read), 1)
         << "cut short";
+  }
+}
+
+TEST(ParameterSets, NeedAPossibleSize) {
+  const test_host::Fields cases[] = {
+      {{"def_horizontal_size", INT32_MAX}},
+      {{"def_vertical_size", 16400}},
+      {{"frame_crop_left_offset", INT32_MAX}, {"frame_crop_right_offset", INT32_MAX}},
+      {{"frame_crop_top_offset", 48}, {"frame_crop_bottom_offset", 48}}};
+  for (const test_host::Fields& fields : cases) {
+    OutVideoSettings settings = test_host::make_settings(5, Clip{}, {});
+    for (const auto& [name, value] : fields) test_host::set_field(settings, name, value);
+    uint8_t bytes[512];
+    uint32_t size = sizeof bytes;
+    EXPECT_EQ(h264OutVideoGetParSets(nullptr, &settings, bytes, &size), 1) << fields[0].first;
+  }
+}
+
+TEST(ParameterSets, ThatCannotBeUsedArePassedOver) {
+  using test_host::Bytes;
+  OutVideoSettings settings = test_host::make_settings(5, Clip{}, {});
+  Bytes own(512);
+  uint32_t size = own.size();
+  ASSERT_EQ(h264OutVideoGetParSets(nullptr, &settings, own.data(), &size), 0);
+  own.resize(size);
+  const Bytes start = {0, 0, 0, 1, 0x68};
+  const auto pps = std::search(own.begin(), own.end(), start.begin(), start.end());
+  ASSERT_NE(pps, own.end());
+
+  const Bytes of_another_sps = {0xa3, 0x8e, 0x20}, with_slice_groups = {0xc4, 0xb1, 0xc4};
+  for (const Bytes& payload : {of_another_sps, with_slice_groups}) {
+    Bytes bytes(own.begin(), pps + start.size());
+    bytes.insert(bytes.end(), payload.begin(), payload.end());
+    const auto configure = [&] {
+      return h264OutVideoConfigureFromHeaders(test_host::resources(), bytes.data(), bytes.size(), &settings);
+    };
+    EXPECT_EQ(configure(), 1);
+    EXPECT_EQ(test_host::take_messages(), std::vector<std::string>{"H.264/AVC Error: PPS wasn't read."});
+    bytes.insert(bytes.end(), pps, own.end());
+    EXPECT_EQ(configure(), 0);
   }
 }
 

@@ -29,13 +29,12 @@ bool has_fixed_pictures(int preset) {
          preset == 106 || (preset >= 87 && preset <= 92);
 }
 
-std::vector<int> all_presets() {
-  std::vector<int> ids;
-  OutVideoSettings s;
-  for (int id = 0; id < 136; ++id)
-    if (fill_defaults(id, s)) ids.push_back(id);
-  return ids;
-}
+constexpr int kPresets[] = {0,   1,   2,   4,   5,   6,   7,   8,   9,   11,  12,  14,  16,  17,  18,  19,
+                            22,  25,  26,  27,  28,  30,  31,  32,  33,  34,  37,  64,  72,  75,  76,  78,
+                            79,  80,  81,  82,  83,  84,  85,  86,  87,  88,  89,  90,  91,  92,  93,  94,
+                            95,  104, 105, 106, 107, 108, 109, 110, 111, 112, 113, 114, 115, 116, 117, 118,
+                            119, 120, 121, 122, 123, 124, 125, 126, 127, 131, 132, 133, 134, 135};
+static_assert(std::size(kPresets) == 78);
 
 class LongPresets : public testing::TestWithParam<int> {};
 
@@ -76,7 +75,23 @@ TEST_P(LongPresets, CodeWhatTheyPromise) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Ids, LongPresets, testing::ValuesIn(all_presets()),
+// Records that the format doesn't carry, or that are for a second field, leave the area of user data empty.
+TEST(FixedUnits, KeepTheirSizeWithUserDataThatIsLeftOut) {
+  constexpr int kXavcIntra100 = 88;
+  const test_host::Clip clip{1280, 720, 10, true, false, 50};
+  test_host::Host host(test_host::preset_settings(kXavcIntra100, clip), clip);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(1);
+  test_host::Bytes text(40, 'x');
+  const uint32_t size = text.size();
+  for (UserDataRecord r :
+       {UserDataRecord{1, size, text.data(), 0, nullptr, 0, 0}, {2, size, text.data(), 0, nullptr, 1, 0}})
+    EXPECT_EQ(host.put(H264_FRAME_USER_DATA, {reinterpret_cast<uintptr_t>(&r)}), 0);
+  EXPECT_EQ(host.done(), 0);
+  for (const int i : {1, 2}) EXPECT_EQ(host.sink.units.at(i).bytes.size(), host.sink.units[0].bytes.size());
+}
+
+INSTANTIATE_TEST_SUITE_P(Ids, LongPresets, testing::ValuesIn(kPresets),
                          [](const auto& info) { return std::to_string(info.param); });
 
 }  // namespace

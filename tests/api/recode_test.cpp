@@ -36,7 +36,7 @@ TEST(Recoding, KeepsTheStreamWhole) {
       written_again += coding.write_passes > 1;
     }
     EXPECT_GT(coded_again, 0);
-    EXPECT_TRUE(written_again > 0 || structure) << "the limit is too easily kept to show anything";
+    EXPECT_GT(written_again, 0) << "the limit is too easily kept to show anything";
   }
 }
 

@@ -183,6 +183,52 @@ TEST(Records, OfAnotherSessionAreForgotten) {
   EXPECT_EQ(host.sink.units[0].timestamps().pts, 0);
 }
 
+// Field counts pass 32 bits within a few frames; the fields of a frame agree, also before time 0.
+TEST(Records, CountTimeFromAnyStart) {
+  const Clip clip{352, 300};
+  constexpr int64_t kLate = (1 << 30) - 4;
+  const struct {
+    int64_t offset;
+    uint32_t skipped_fields;
+    int removal_delay;
+  } cases[] = {{0, 0, 0}, {kLate, 0, INT32_MAX}, {kLate, UINT32_MAX - 1, 0}};
+  for (const auto& c : cases) {
+    Host host(test_host::make_settings(kHigh, clip,
+                                       {{"interlace_mode", 1},
+                                        {"reordering_delay", 2},
+                                        {"b_slice_reference", 0},
+                                        {"b_slice_pyramid", 0},
+                                        {"timestamp_offset", c.offset},
+                                        {"cpb_removal_delay", c.removal_delay}}),
+              clip);
+    ASSERT_EQ(host.init(), 0);
+    EXPECT_EQ(host.put(H264_FRAME_FIELD_OFFSET, {reinterpret_cast<uintptr_t>(&c.skipped_fields)}), 0);
+    host.put_frames(5);
+    EXPECT_EQ(host.done(), 0);
+    const int64_t first = c.offset + c.skipped_fields / 2;
+    int64_t last_shown = 0;
+    for (int i = 0; i < 12; ++i) {
+      const AuxTimestampInfo t = host.sink.units.at(i).timestamps();
+      EXPECT_EQ(t.dts, (first + i / 2 - 1) * kFrame) << "field " << i;
+      last_shown = std::max(last_shown, t.pts);
+    }
+    EXPECT_EQ(last_shown, (first + 5) * kFrame);
+  }
+}
+
+TEST(Records, KeepTheSignOfAnyHostTime) {
+  const Clip clip{64, 48};
+  for (const FrameUserInfo info : {FrameUserInfo{INT64_MAX / 2, {}, 0}, FrameUserInfo{INT64_MIN, {}, 1}}) {
+    Host host(test_host::make_settings(kHigh, clip, {}), clip);
+    ASSERT_EQ(host.init(), 0);
+    EXPECT_EQ(host.put(H264_FRAME_USER_INFO, {reinterpret_cast<uintptr_t>(&info)}), 0);
+    EXPECT_EQ(host.done(), 0);
+    const AuxTimestampInfo t = host.sink.units.at(0).timestamps();
+    EXPECT_LE(t.dts, t.pts);
+    EXPECT_EQ(t.pts > 0, info.time > 0);
+  }
+}
+
 TEST(Records, TellFieldsFromFrames) {
   const Clip clip{352, 300};
   for (const int structure : {0, 1, 2}) {
@@ -268,7 +314,7 @@ TEST(Records, SpreadFilmOverTheFieldsOfTheDisplay) {
       test_host::make_settings(kHigh, clip, {{"video_pulldown_flag", 1}, {"reordering_delay", 3}}), clip, 9,
       false);
   EXPECT_EQ(result.units[0].get<AuxSequenceInfo>(H264_AUX_SEQUENCE).frame_rate_code, 5u);
-  EXPECT_EQ(result.units[0].timestamps().dts, -4 * 900000) << "a delay of nine fields";
+  EXPECT_EQ(result.units[0].timestamps().dts, -5 * 900000) << "a delay of nine fields";
   std::map<int64_t, uint32_t> repeats;
   for (const Unit& unit : result.units)
     if (const auto t = unit.timestamps(); t.picture_code)

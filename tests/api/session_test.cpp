@@ -149,8 +149,8 @@ TEST(Session, EndsWhenTheStreamRefusesBytes) {
   while (accepted < 200 && host.put() == 0) ++accepted;
   EXPECT_LT(accepted, 200);
   EXPECT_EQ(host.put(), 1);
-  EXPECT_EQ(host.flush(), 0);
-  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(host.flush(), 1);
+  EXPECT_EQ(host.done(), 1);
   EXPECT_EQ(test_host::take_messages(),
             std::vector<std::string>{"H.264/AVC Error: Unable to transfer data to the output stream."});
 

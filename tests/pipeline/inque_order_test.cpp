@@ -83,7 +83,12 @@ TEST(InputQueue, FollowsTheHostsKeyPoints) {
   run.Init();
   run.StartEncoder();
   for (int i = 0; i < 10; ++i)
-    run.Put(i, [i](FrameDescriptor& d) { d.forced_code = i == 2 ? 4 : i == 5 ? 5 : i == 6 ? 7 : 0; });
+    run.Put(i, [i](FrameDescriptor& d) {
+      d.forced_code = i == 2   ? FrameKind::Chapter
+                      : i == 5 ? FrameKind::ChapterIdr
+                      : i == 6 ? FrameKind::ForcedIdr
+                               : FrameKind::Normal;
+    });
   run.queue.Drain();
   run.StopEncoder();
   EXPECT_EQ("I0 K2 B1 P4 B3 I5 I6 P9 B7 B8 ", run.order);

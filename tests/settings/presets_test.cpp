@@ -260,7 +260,7 @@ TEST(PresetRules, FindingsAndCorrections) {
        310000000,
        "Preset restriction E19(incorrect value 310000000): for H.264 SONY XAVC LongGOP 4K for MP4 and MXF "
        "bit_rate should be less or equal to 300 Mbps.",
-       187990016},
+       299991040},
       {84, kHd, field("slice_arg"), 5,
        "Preset restriction E81(incorrect value 5): for H.264 SONY XAVC LongGOP HD for MP4 slice_arg can be "
        "equal to 8 or 12 slices per frame for level 5, 5.1 and 5.2.",
@@ -307,6 +307,22 @@ TEST(PresetRules, FindingsAndCorrections) {
     EXPECT_EQ(check_settings(listen, &s, 0), 0) << c.message << "\n" << take_messages();
     take_messages();
   }
+}
+
+TEST(PresetRules, XavcCorrectionsStayNearAndAreTold) {
+  OutVideoSettings s = defaults(84, {1920, 1080, 25, 0});
+  s.bit_rate = 180000000;
+  EXPECT_EQ(check_settings(listen, &s, kKeepGoing), 4);
+  EXPECT_EQ(s.bit_rate, 125992960);
+  EXPECT_NE(take_messages().find("less or equal to 126 Mbps"), std::string::npos);
+
+  s.colour_primaries = s.matrix_coefficients = 9;
+  s.transfer_characteristics = 16;  // not with 8 bits
+  EXPECT_EQ(check_settings(listen, &s, kKeepGoing), 4);
+  EXPECT_EQ(std::tuple(s.colour_primaries, s.transfer_characteristics, s.matrix_coefficients),
+            std::tuple(9, 14, 9));
+  take_messages();
+  EXPECT_EQ(check_settings(listen, &s, kKeepGoing), 0) << take_messages();
 }
 
 TEST(PresetRules, QuietChoices) {

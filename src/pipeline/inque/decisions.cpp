@@ -7,7 +7,8 @@ namespace {
 
 constexpr i32 kNormal = kind(FrameKind::Normal), kSceneChange = kind(FrameKind::SceneChange),
               kFade = kind(FrameKind::Fade), kFlash = kind(FrameKind::Flash),
-              kChapter = kind(FrameKind::Chapter), kChapterIdr = kind(FrameKind::ChapterIdr);
+              kChapter = kind(FrameKind::Chapter), kChapterIdr = kind(FrameKind::ChapterIdr),
+              kAnchor = kind(FrameKind::Anchor), kForcedIdr = kind(FrameKind::ForcedIdr);
 
 constexpr int kRank[8] = {0, 3, 2, 1, 4, 5, 6, 7};  // by kind
 
@@ -26,9 +27,10 @@ void demote_scene_change(src_frame_c& frame) {
   if (frame.record.kind == kSceneChange) frame.record.kind = kFlash;
 }
 
-KeyTest key_frame_test(const src_frame_c& f, i32 last_key, const SourceQueueConfig& c) {
-  const i32 counter = f.info.frame_counter, since = counter - last_key, k = f.record.kind;
-  if (k == kChapterIdr || k == kKindForcedIdr) return KeyTest::Idr;
+KeyTest key_frame_test(const src_frame_c& f, i64 last_key, const SourceQueueConfig& c) {
+  const i64 counter = f.info.frame_counter, since = counter - last_key;
+  const i32 k = f.record.kind;
+  if (k == kChapterIdr || k == kForcedIdr) return KeyTest::Idr;
   const bool regular =
       since == c.idr_interval || (c.idr_on_multiples && c.idr_interval != 0 && counter % c.idr_interval == 0);
   const bool cut =
@@ -40,18 +42,19 @@ KeyTest key_frame_test(const src_frame_c& f, i32 last_key, const SourceQueueConf
 }
 
 bool anchor_test(const src_frame_c& f, const GroupCounters& group, const SourceQueueConfig& c) {
-  const i32 since = f.info.frame_counter - group.last_anchor, k = f.record.kind;
+  const i64 since = f.info.frame_counter - group.last_anchor;
+  const i32 k = f.record.kind;
   if (c.b_frames - since < 0) return true;
   // Leading pictures wait for the first key frame: nothing before it could be referred to.
   if (!c.adaptive_b || group.keys == 0) return false;
-  if (k == kKindAnchor || k == kFlash) return true;
-  const i32 distance = c.b_frames > 0 ? f.info.frame_counter - group.last_key : since;
+  if (k == kAnchor || k == kFlash) return true;
+  const i64 distance = c.b_frames > 0 ? f.info.frame_counter - group.last_key : since;
   return k == kFade && c.weighted_pred_mode == 1 && since > 1 && distance > 1;
 }
 
 CodingDecision key_decision(src_frame_c& f, GroupCounters& group, const SourceQueueConfig& c) {
-  const i32 counter = f.info.frame_counter;
-  f.info.number = counter - group.last_idr;
+  const i64 counter = f.info.frame_counter;
+  f.info.number = static_cast<i32>(counter - group.last_idr);
   const KeyTest key = key_frame_test(f, group.last_key, c);
   if (key == KeyTest::No) {
     const bool anchor = anchor_test(f, group, c);

@@ -5,9 +5,6 @@
 
 namespace h264 {
 
-// Kinds beside those of FrameKind that a host can ask for.
-inline constexpr i32 kKindAnchor = 6, kKindForcedIdr = 7;
-
 constexpr i32 kind(FrameKind k) { return static_cast<i32>(k); }
 
 // The frame's kind becomes the new one when that ranks higher.
@@ -17,7 +14,7 @@ void demote_scene_change(src_frame_c& frame);  // a scene change becomes a flash
 
 // Where the last frames of each sort stood, by frame counter.
 struct GroupCounters {
-  i32 last_key = 0, last_anchor = 0, last_idr = 0;
+  i64 last_key = 0, last_anchor = 0, last_idr = 0;
   i32 keys_since_idr = 0;
   i32 keys = 0;  // since the session began or was drained
 
@@ -27,7 +24,7 @@ struct GroupCounters {
 };
 
 enum class KeyTest { No, Key, Idr };
-KeyTest key_frame_test(const src_frame_c& frame, i32 last_key, const SourceQueueConfig& config);
+KeyTest key_frame_test(const src_frame_c& frame, i64 last_key, const SourceQueueConfig& config);
 bool anchor_test(const src_frame_c& frame, const GroupCounters& group, const SourceQueueConfig& config);
 
 // Decides the frame's role, stores it and moves the counters.

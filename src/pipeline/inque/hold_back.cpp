@@ -98,7 +98,7 @@ src_frame_c* ReferenceWindow::Nearest(const src_frame_c& f, bool future) const {
     if (is_b && (config_->b_pyramid || config_->b_reference) && w->info.decision == kB &&
         w->info.level <= f.info.level)
       continue;
-    const i32 ahead = w->info.frame_counter - f.info.frame_counter;
+    const i32 ahead = static_cast<i32>(w->info.frame_counter - f.info.frame_counter);
     if (ahead == 0 || (ahead > 0) != future || (!future && w->info.frame_counter < 0)) continue;
     const i32 distance = std::abs(ahead);
     if (!nearest || distance < nearest_distance) {

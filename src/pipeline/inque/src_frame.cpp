@@ -66,7 +66,7 @@ void src_frame_c::Reset() {
   std::fill(std::begin(timecode.binary), std::end(timecode.binary), u8{0});
   timecode.vanc_size = 0;
   precoded.size = 0;
-  user_info_size = group_end = time_base = 0;
+  time_base = user_info_size = group_end = 0;
   preview[0] = preview[1] = nullptr;
   chapter_distance = -1;
   has_picture = false;
@@ -131,7 +131,7 @@ void FramePool::LetGo(src_frame_c& frame) {
   if (--frame.users_ == 0) freed_.notify_one();
 }
 
-const src_frame_c* FramePool::FindShownAt(i32 time) {
+const src_frame_c* FramePool::FindShownAt(i64 time) {
   std::lock_guard lock(mutex_);
   for (const auto& frame : frames_)
     if (frame->info.duration && frame->info.presentation_time + frame->time_base == time) return frame.get();

@@ -57,7 +57,7 @@ class FramePool {
   void LetGo(src_frame_c& frame);
   void Abort();
   // The frame whose time and the host's offset make up this time, as long as nobody has used its place again.
-  const src_frame_c* FindShownAt(i32 time);
+  const src_frame_c* FindShownAt(i64 time);
 
  private:
   src_frame_c* AddFrame();

@@ -35,7 +35,7 @@ src_queue_c::src_queue_c(CExtAllacator allocator)
 
 src_queue_c::~src_queue_c() { free_user_data_list(pending_user_data_, allocator_); }
 
-int src_queue_c::Init(const CodingContext& coding, const SourceQueueConfig& config, i32 first_time,
+int src_queue_c::Init(const CodingContext& coding, const SourceQueueConfig& config, i64 first_time,
                       SharedThreadPool* pool, const PrinterTable& printers) try {
   coding_ = &coding;
   config_ = config;
@@ -54,7 +54,7 @@ int src_queue_c::Init(const CodingContext& coding, const SourceQueueConfig& conf
   return 2;
 }
 
-int src_queue_c::Start(i32 first_time) try {
+int src_queue_c::Start(i64 first_time) try {
   // Both clocks go on where the last picture ended, so that time stamps neither repeat nor jump.
   presentation_clock_ = decode_clock_ = EndOfPicture(first_time);
   config_ = fill_queue_config(*coding_, config_.pictures_in_flight, config_.analysis_weights);
@@ -65,11 +65,11 @@ int src_queue_c::Start(i32 first_time) try {
 
 // The clocks' time at the end of the picture that the output gave this time: it had added the host's offset
 // and the pulldown's, and will do so again.
-i32 src_queue_c::EndOfPicture(i32 output_time) {
-  const i32 time = output_time - config_.pulldown_pic_num_offset;
+i64 src_queue_c::EndOfPicture(i64 output_time) {
+  const i64 time = output_time - config_.pulldown_pic_num_offset;
   if (const src_frame_c* frame = pool_.FindShownAt(time))
     return frame->info.presentation_time + frame->info.duration;
-  return std::max(time - last_time_base_ + 2, 0);
+  return std::max<i64>(time - last_time_base_ + 2, 0);
 }
 
 int src_queue_c::StartSession() {
@@ -188,7 +188,7 @@ void src_queue_c::ReturnFrame(SourceFrameData* frame) {
 
 int src_queue_c::PendingCount() {
   std::lock_guard lock(mutex_);
-  return aborted_ ? 0 : accepted_ - taken_;
+  return aborted_ ? 0 : static_cast<int>(accepted_ - taken_);
 }
 
 }  // namespace h264

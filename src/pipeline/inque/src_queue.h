@@ -23,18 +23,18 @@ class src_queue_c final : public FrameSource {
   ~src_queue_c() override;
 
   // For the host thread. `pool` may be null: then the queue makes its own. Returns 0, or 2 without memory.
-  int Init(const CodingContext& coding, const SourceQueueConfig& config, i32 first_time,
+  int Init(const CodingContext& coding, const SourceQueueConfig& config, i64 first_time,
            SharedThreadPool* pool, const PrinterTable& printers);
   // A new session with the settings as they are now, after the encoding thread has stopped. `first_time`: the
   // last reference picture's time as the output gave it, in fields.
-  int Start(i32 first_time);
+  int Start(i64 first_time);
   // 0: accepted. -1: refused. -5: no way from the host's format to the encoder's.
   int PutFrame(const FrameDescriptor& frame);
   // Sends all frames on their way and returns when the last one has been given back.
   void Drain();
   // Nothing comes out any more, and nobody waits; for any thread.
   void Abort();
-  i32 GetFrameCounter() const { return frame_counter_; }  // the number of the next frame
+  i64 GetFrameCounter() const { return frame_counter_; }  // the number of the next frame
 
   // For the encoding thread.
   SourceFrameData* GetFrame(std::vector<LookaheadEntry>& following) override;
@@ -47,10 +47,10 @@ class src_queue_c final : public FrameSource {
   void ResetCounters();
   i32 PulldownDelay() const;
   i32 PicStructForFrame(i32 host_pic_struct) const;
-  i32 EndOfPicture(i32 output_time);
+  i64 EndOfPicture(i64 output_time);
 
   void Fill(src_frame_c& frame, const FrameDescriptor& d);
-  void TakeUserData(src_frame_c& frame, const FrameDescriptor& d);
+  bool TakeUserData(src_frame_c& frame, const FrameDescriptor& d);
   int TakePrecodedUnit(src_frame_c& frame, const FrameDescriptor& d);
   src_frame_c* AdvanceWindow(src_frame_c* next);
   void QueueFrame(src_frame_c& frame);
@@ -80,11 +80,11 @@ class src_queue_c final : public FrameSource {
   src_frame_c* pending_ = nullptr;   // newest frame: waits one call for the scene-change test
   src_frame_c* previous_ = nullptr;  // the one queued last, for the same test
   GroupCounters counters_;
-  i32 frame_counter_ = 0;
-  i32 presentation_clock_ = 0;  // fields, as the two below: when the next input frame is shown
-  i32 decode_clock_ = 0;        // when the next frame in coding order is decoded
+  i64 frame_counter_ = 0;
+  i64 presentation_clock_ = 0;  // fields, as the two below: when the next input frame is shown
+  i64 decode_clock_ = 0;        // when the next frame in coding order is decoded
   i32 pulldown_delay_ = 0;
-  i32 last_time_base_ = 0;                       // of the frame put last
+  i64 last_time_base_ = 0;                       // of the frame put last
   UserDataRecord* pending_user_data_ = nullptr;  // for the next IDR picture
 
   // Between the two threads.
@@ -93,7 +93,7 @@ class src_queue_c final : public FrameSource {
   std::condition_variable returned_;  // the host thread waits until they are given back
   HostVector<src_frame_c*> ring_;     // in coding order; their data is final
   size_t read_ = 0, queued_ = 0;
-  int accepted_ = 0, taken_ = 0, given_back_ = 0;
+  i64 accepted_ = 0, taken_ = 0, given_back_ = 0;
   bool draining_ = false, aborted_ = false;
 };
 

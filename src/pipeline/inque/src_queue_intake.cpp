@@ -41,12 +41,12 @@ int src_queue_c::PutFrame(const FrameDescriptor& d) {
   src_frame_c* frame = pool_.TakeFree();
   if (!frame) return -1;
   frame->Reset();
-  const int result = d.compressed ? TakePrecodedUnit(*frame, d) : importer_.Import(frame->picture, d);
+  int result = d.compressed ? TakePrecodedUnit(*frame, d) : importer_.Import(frame->picture, d);
+  if (result == 0 && !TakeUserData(*frame, d)) result = -1;
   if (result != 0) {
     pool_.LetGo(*frame);  // no number and no time was given to it
     return result;
   }
-  TakeUserData(*frame, d);
   Fill(*frame, d);
   {
     std::lock_guard lock(mutex_);
@@ -67,7 +67,7 @@ int src_queue_c::PutFrame(const FrameDescriptor& d) {
 }
 
 i32 src_queue_c::PicStructForFrame(i32 host_pic_struct) const {
-  const i32 phase = config_.pulldown_phase / 2 + frame_counter_;
+  const i64 phase = config_.pulldown_phase / 2 + frame_counter_;
   switch (config_.pulldown_mode) {
     case 1:
     case 2:
@@ -95,7 +95,7 @@ void src_queue_c::Fill(src_frame_c& f, const FrameDescriptor& d) {
   ++frame_counter_;
   presentation_clock_ += f.info.duration;
 
-  f.record.kind = d.forced_code;
+  f.record.kind = kind(d.forced_code);
   f.record.near_key_point = d.near_chapter;
   f.chapter_distance = d.chapter_distance;
   f.time_base = last_time_base_ = d.field_offset;
@@ -107,16 +107,24 @@ void src_queue_c::Fill(src_frame_c& f, const FrameDescriptor& d) {
   }
 }
 
-void src_queue_c::TakeUserData(src_frame_c& f, const FrameDescriptor& d) {
-  if (d.idr_user_data) {
-    copy_user_data_list(pending_user_data_, d.idr_user_data, printers_, allocator_);
+// False without memory: then what waits for the next IDR picture stays as it was.
+bool src_queue_c::TakeUserData(src_frame_c& f, const FrameDescriptor& d) {
+  if (d.frame_user_data) {
+    if (copy_user_data_list(f.user_data.own_list, d.frame_user_data, printers_, allocator_) != 0)
+      return false;
+    d.frame_user_data->state = 0;
+    for (const UserDataRecord* r = f.user_data.own_list; r; r = r->next)
+      if (parse_vanc_packets(f.user_data.timecode, *r, printers_, allocator_) != 0) return false;
+  }
+  if (!d.idr_user_data) return true;
+  UserDataRecord* list = nullptr;
+  const bool copied = copy_user_data_list(list, d.idr_user_data, printers_, allocator_) == 0;
+  if (copied) {
+    std::swap(list, pending_user_data_);
     d.idr_user_data->state = 0;
   }
-  if (!d.frame_user_data) return;
-  copy_user_data_list(f.user_data.own_list, d.frame_user_data, printers_, allocator_);
-  d.frame_user_data->state = 0;
-  for (const UserDataRecord* r = f.user_data.own_list; r; r = r->next)
-    if (parse_vanc_packets(f.user_data.timecode, *r, printers_, allocator_) != 0) break;
+  free_user_data_list(list, allocator_);
+  return copied;
 }
 
 int src_queue_c::TakePrecodedUnit(src_frame_c& f, const FrameDescriptor& d) {
@@ -270,7 +278,8 @@ void src_queue_c::AnalyseHeldFrame(src_frame_c& f, bool future) {
 // To be called in coding order.
 void src_queue_c::SetTiming(src_frame_c& f) {
   f.record.decode_time = decode_clock_;
-  f.record.output_delay = std::max(f.info.presentation_time - decode_clock_ + pulldown_delay_, 0);
+  f.record.output_delay =
+      std::max(static_cast<i32>(f.info.presentation_time - decode_clock_) + pulldown_delay_, 0);
   decode_clock_ += f.info.duration;
 }
 

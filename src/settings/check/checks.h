@@ -40,6 +40,7 @@ struct SettingsCheck {
   bool automatic_level = false;  // the check chooses the level
   bool defaults_mode = false;    // serves h264OutVideoDefaultSettings: corrects without a word
   bool muted = false;            // nobody hears of what this run finds
+  bool overruled = false;        // a preset's own rule has corrected what the host must know of
   bool crop_given = false;       // the host crops by hand: the picture size can't be changed
 
   // What a preset may ask of the stages.

@@ -238,20 +238,22 @@ class LongXAVC_Preset : public Presets {
     const bool vcl = s.vui_presentation & kVuiVclHrd;
     const i32 level_rate = level_max_br(vcl, class_.profile, combination().level);
     const i32 level_buffer = level_max_cpb(vcl, class_.profile, combination().level);
-    i32 highest = 0;
+    const RateClass* highest = &format_class();
     for (const RateClass& c : class_.rates) {
       if (id == kXavc4k422 && combination().rate >= 5000 && &c == class_.rates.data()) continue;
       const RateClass& taken = c.own_formats_only ? format_class() : c;
       const bool fits = taken.bit_rate <= level_rate && taken.cpb_size <= level_buffer;
-      if (fits) highest = c.up_to;
+      if (fits && taken.bit_rate > highest->bit_rate) highest = &taken;
       if (s.bit_rate > c.up_to) continue;
       if (!fits) break;
       SetRateClass(s, taken);
       return;
     }
     Error("Preset restriction E%d(incorrect value %d): for %s bit_rate should be less or equal to %d Mbps%s",
-          19, s.bit_rate, name(), highest / 1000000, ending());
-    if (keep_going) SetRateClass(s, format_class());
+          19, s.bit_rate, name(), highest->up_to / 1000000, ending());
+    if (!keep_going) return;
+    SetRateClass(s, *highest);
+    overruled = true;
   }
 
   const XavcClass& class_;

@@ -134,6 +134,7 @@ bool Presets::IsSettled(const OutVideoSettings& s) {
 
 int Presets::CheckOnce(OutVideoSettings& s, u32 options) {
   error_count = 0;
+  overruled = false;
   keep_going = options & kKeepGoing;
   s.video_type = id;
   crop_given = is_cropped_by_hand(s);
@@ -151,7 +152,8 @@ int Presets::CheckOnce(OutVideoSettings& s, u32 options) {
     Info("%d error(s) found during %s check.", error_count, preset_name(id));
     return kRefused;
   }
-  return CheckCommon(s, options);
+  const int common = CheckCommon(s, options);
+  return common == kAccepted && overruled ? kCorrected : common;
 }
 
 int Presets::CheckCommon(OutVideoSettings& s, u32 options) {

@@ -10,7 +10,6 @@ namespace h264 {
 namespace {
 
 constexpr i32 kMinSide = 16;
-constexpr i32 kMaxSide = 16384;
 
 // The level that the picture size alone asks for.
 i32 level_of_size(const FormatRequest& r) { return level_for_fs(i64{r.width} * r.height / 256); }

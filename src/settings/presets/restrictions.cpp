@@ -77,12 +77,27 @@ void Presets::CheckProfile(OutVideoSettings& s, bool baseline, const char* text)
 }
 
 void Presets::CheckXavcColours(OutVideoSettings& s, i32 bit_depth) {
-  const bool hdr = s.transfer_characteristics == 16 || s.transfer_characteristics == 18;
-  const bool known = std::any_of(std::begin(kXavcColours), std::end(kXavcColours), [&](const Colours& c) {
-    return c.primaries == s.colour_primaries && c.transfer == s.transfer_characteristics &&
-           c.matrix == s.matrix_coefficients;
-  });
-  if (known && (!hdr || bit_depth > 8)) {
+  constexpr i32 kUnspecified = 2;
+  bool known = false;
+  const Colours* near = nullptr;  // differs in its transfer function alone
+  for (const Colours& c : kXavcColours) {
+    const bool hdr = c.transfer == 16 || c.transfer == 18;
+    if (c.primaries != s.colour_primaries || c.matrix != s.matrix_coefficients || (hdr && bit_depth == 8))
+      continue;
+    known |= c.transfer == s.transfer_characteristics;
+    if (!near && c.transfer != kUnspecified) near = &c;
+  }
+  const bool corrects = !known && keep_going;
+  overruled |= corrects && !defaults_mode;
+  if (corrects && near && near->primaries != 1) {
+    Restriction(
+        "XAVC restriction (transfer_characteristics = %d): invalid for these colours and samples. Adjusted "
+        "to %d.",
+        s.transfer_characteristics, near->transfer);
+    s.transfer_characteristics = near->transfer;
+    known = true;
+  }
+  if (known) {
     if (s.colour_primaries != 1 || s.transfer_characteristics != 1)
       s.vui_presentation |= kVuiSignalType | kVuiColours;
     return;

@@ -147,7 +147,9 @@ void SeiComposer::WriteAuSei(PictureEncodeSlot& slot) {
   c.sei_mask = Request(c);
   SeiUnits units = Units(slot);
   WriteMessages(units, c, c.sei_mask, list);
-  if (is(kRecordsInAreas) && !list) pad_nal_to_size(out, area_start(start), areas_.first.capacity);
+  // The area keeps its size where no record was written into it.
+  const bool has_records = c.sei_mask & coding_->settings->SeiMask & kUserDataUnregistered;
+  if (is(kRecordsInAreas) && !has_records) pad_nal_to_size(out, area_start(start), areas_.first.capacity);
 }
 
 void SeiComposer::WriteMessages(SeiUnits& units, EncFrameContext& c, u32 request,
@@ -191,7 +193,7 @@ void SeiComposer::WritePicTiming(SeiUnits& units, EncFrameContext& c) {
     t.pic_struct = c.pic_struct;
   if (is(kPlainPicStruct)) t.pic_struct = 0;
   if (s.WriteTS) {
-    const u32 ticks = c.frame->time_base + s.PulldownPicNumOffset + c.pts;
+    const u64 ticks = c.frame->time_base + s.PulldownPicNumOffset + c.pts;
     t.has_clock = true;
     t.clock = s.NonIntegerRate ? clock_timestamp_drop(ticks, vui, s) : clock_timestamp(ticks, vui, s);
   }

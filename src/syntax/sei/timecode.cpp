@@ -6,6 +6,7 @@ namespace h264 {
 namespace {
 
 constexpr double kDoubleRate = 50;
+constexpr u32 kSecondsADay = 24 * 3600;
 
 void set_time_of_day(ClockTimestamp& t, u64 seconds) {
   t.seconds = seconds % 60;
@@ -13,7 +14,7 @@ void set_time_of_day(ClockTimestamp& t, u64 seconds) {
   t.hours = seconds / 3600 % 24;
 }
 
-ClockTimestamp start_timestamp(u32 ticks, const VuiValues& vui, const EncSettings& settings) {
+ClockTimestamp start_timestamp(u64 ticks, const VuiValues& vui, const EncSettings& settings) {
   constexpr i32 kFullTimestamps = 2;
   ClockTimestamp t;
   t.full_timestamp_flag = settings.WriteTS == kFullTimestamps;
@@ -23,19 +24,19 @@ ClockTimestamp start_timestamp(u32 ticks, const VuiValues& vui, const EncSetting
 
 }  // namespace
 
-TimeCode frames_to_timecode(u32 count, double rate) {
+TimeCode frames_to_timecode(u64 count, double rate) {
   if (rate >= kDoubleRate) count /= 2, rate /= 2;
   const u32 per_second = std::max(1u, static_cast<u32>(rate + 0.5));
-  const u32 seconds = count / per_second;
-  return {0, seconds / 3600 % 24, seconds / 60 % 60, seconds % 60, count % per_second};
+  const u32 seconds = count / per_second % kSecondsADay;
+  return {0, seconds / 3600, seconds / 60 % 60, seconds % 60, static_cast<u32>(count % per_second)};
 }
 
-TimeCode frames_to_timecode_drop(u32 count, double rate) {
+TimeCode frames_to_timecode_drop(u64 count, double rate) {
   constexpr u32 kPerSecond = 30, kDropped = 2;
   constexpr u32 kFullMinute = 60 * kPerSecond, kMinute = kFullMinute - kDropped;
   constexpr u32 kTenMinutes = kFullMinute + 9 * kMinute;
   if (rate >= kDoubleRate) count /= 2;
-  u32 minutes = count / kTenMinutes * 10;
+  u32 minutes = count / kTenMinutes * 10 % (kSecondsADay / 60);
   u32 rest = count % kTenMinutes;
   if (rest >= kFullMinute) {
     minutes += 1 + (rest - kFullMinute) / kMinute;
@@ -44,14 +45,15 @@ TimeCode frames_to_timecode_drop(u32 count, double rate) {
   return {1, minutes / 60 % 24, minutes % 60, rest / kPerSecond, rest % kPerSecond};
 }
 
-TimeCode picture_timecode(const EncSettings& s, i32 display_number) {
-  const u32 count = (static_cast<u32>(s.PicNumOffset) + static_cast<u32>(display_number)) / 2;
+TimeCode picture_timecode(const EncSettings& s, i64 display_number) {
+  const i64 fields = s.PicNumOffset + display_number;
+  const u64 count = (fields < 0 ? static_cast<u32>(fields) : fields) / 2;  // leading pictures wrap round
   const double rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
   const bool drop = s.NonIntegerRate && ((rate > 29 && rate < 30) || (rate > 59 && rate < 60));
   return drop ? frames_to_timecode_drop(count, rate) : frames_to_timecode(count, rate);
 }
 
-ClockTimestamp clock_timestamp(u32 ticks, const VuiValues& vui, const EncSettings& settings) {
+ClockTimestamp clock_timestamp(u64 ticks, const VuiValues& vui, const EncSettings& settings) {
   ClockTimestamp t = start_timestamp(ticks, vui, settings);
   t.ct_type = settings.InterlaceMode == 1 || settings.InterlaceMode == 2;
   t.counting_type = 1;
@@ -66,7 +68,7 @@ ClockTimestamp clock_timestamp(u32 ticks, const VuiValues& vui, const EncSetting
   return t;
 }
 
-ClockTimestamp clock_timestamp_drop(u32 ticks, const VuiValues& vui, const EncSettings& settings) {
+ClockTimestamp clock_timestamp_drop(u64 ticks, const VuiValues& vui, const EncSettings& settings) {
   constexpr i32 kUnknownScan = 2, kDroppedNumbers = 4;
   const u64 scale = vui.time_scale, units = vui.num_units_in_tick;
   const u32 per_second = static_cast<u32>((scale + units - 1) / units / 2);
@@ -78,7 +80,7 @@ ClockTimestamp clock_timestamp_drop(u32 ticks, const VuiValues& vui, const EncSe
   t.counting_type = kDroppedNumbers;
   const u32 full_minute = 60 * per_second, minute = full_minute - dropped;
   const u32 ten_minutes = 600 * per_second - 9 * dropped;
-  const u32 tens = ticks / 2 / ten_minutes;
+  const u64 tens = ticks / 2 / ten_minutes;
   u32 rest = ticks / 2 % ten_minutes;
   u32 minutes = 0;
   if (rest >= full_minute) {

@@ -16,12 +16,12 @@ struct TimeCode {
 constexpr u8 bcd(u32 value) { return static_cast<u8>(value / 10 % 10 << 4 | value % 10); }
 
 // `rate` is the frame rate. From 50 frames a second on, two frames share a number.
-TimeCode frames_to_timecode(u32 count, double rate);
+TimeCode frames_to_timecode(u64 count, double rate);
 // SMPTE counting for 29.97 and 59.94 frames a second: two numbers are left out in each minute but the tenth.
-TimeCode frames_to_timecode_drop(u32 count, double rate);
+TimeCode frames_to_timecode_drop(u64 count, double rate);
 
 // The time code that the settings give to a picture. `display_number` counts fields.
-TimeCode picture_timecode(const EncSettings& settings, i32 display_number);
+TimeCode picture_timecode(const EncSettings& settings, i64 display_number);
 
 // The clock timestamp of pic_timing() (clause D.1.3).
 struct ClockTimestamp {
@@ -34,7 +34,7 @@ struct ClockTimestamp {
 };
 
 // `ticks` counts fields. The second form leaves frame numbers out where the frame rate isn't a whole number.
-ClockTimestamp clock_timestamp(u32 ticks, const VuiValues& vui, const EncSettings& settings);
-ClockTimestamp clock_timestamp_drop(u32 ticks, const VuiValues& vui, const EncSettings& settings);
+ClockTimestamp clock_timestamp(u64 ticks, const VuiValues& vui, const EncSettings& settings);
+ClockTimestamp clock_timestamp_drop(u64 ticks, const VuiValues& vui, const EncSettings& settings);
 
 }  // namespace h264
