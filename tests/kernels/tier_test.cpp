@@ -212,7 +212,7 @@ TEST_P(Tiers, Interpolation) {
   each_input([]<class Pel>(const Pair<Pel>& t, Inputs<Pel>& in) {
     for (int kind = 0; kind < 9; ++kind) {
       for (int offsets = 0; offsets < 4; ++offsets) {
-        for (int h : {8, 16}) {
+        for (int h : {4, 8, 16}) {
           for (int wide : {0, 1}) {
             expect_same_output<Pel>(t.plain, t.fast, [&](const KernelTable<Pel>& k, Pel* out) {
               k.luma_qpel[wide][kind](out, in.a, h, kStride, offsets & 1, offsets >> 1);
@@ -224,7 +224,7 @@ TEST_P(Tiers, Interpolation) {
     for (int fraction = 0; fraction < 64; ++fraction) {
       for (int width = 0; width < 3; ++width) {
         expect_same_output<Pel>(t.plain, t.fast, [&](const KernelTable<Pel>& k, Pel* out) {
-          k.chroma_mc[width](out, in.a, kHeights[fraction % 3], kStride, fraction & 7, fraction >> 3);
+          k.chroma_mc[width](out, in.a, 2 << fraction / 3 % 4, kStride, fraction & 7, fraction >> 3);
         });
       }
     }

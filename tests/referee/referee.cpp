@@ -131,13 +131,14 @@ std::string complaints(const std::string& messages) {
   return found;
 }
 
-Video decode(const File& stream) {
+Video decode(const File& stream, const std::string& options = "") {
   const File output, messages;
   // One thread: with more, this decoder shows direct macroblocks of B fields differently from run to run.
   // Strict decoding keeps pictures back until their order is certain, also when the stream doesn't say how
   // far they are reordered. Frames are numbered anew: the stream's timing must not drop or double any.
-  const char* command =
-      "ffmpeg -nostdin -hide_banner -nostats -threads 1 -loglevel level+info -xerror -err_detect explode "
+  const std::string command =
+      "ffmpeg " + options +
+      "-nostdin -hide_banner -nostats -threads 1 -loglevel level+info -xerror -err_detect explode "
       "-flags unaligned -strict strict -f h264 -i pipe:0 "
       "-vf settb=1,setpts=N -fps_mode passthrough -strict -1 -f yuv4mpegpipe pipe:1";
   const int status = run(command, stream, output, messages);
@@ -160,6 +161,8 @@ int sample_at(const Bytes& samples, size_t index, int bytes) {
 }  // namespace
 
 Video decode(const Bytes& stream) { return decode(File(stream)); }
+
+Video decode_plainly(const Bytes& stream) { return decode(File(stream), "-cpuflags 0 "); }
 
 Video decode_file(const std::string& path) {
   const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);

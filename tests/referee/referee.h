@@ -31,6 +31,8 @@ struct Video {
 };
 
 Video decode(const Bytes& stream);
+// Without the decoder's vector code, which gets some legal weights wrong, above all with deep samples.
+Video decode_plainly(const Bytes& stream);
 Video decode_file(const std::string& path);
 
 // Empty when the frames are the same, else frame, plane and macroblock of the first difference.

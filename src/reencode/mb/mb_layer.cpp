@@ -28,6 +28,9 @@ struct ReencodeMbLayer::State {
   int next_mb = 0;
 };
 
+ReencodeMbLayer::ReencodeMbLayer() = default;
+ReencodeMbLayer::~ReencodeMbLayer() = default;
+
 bool ReencodeMbLayer::allocate(int mb_width, int mb_height, SimdTier tier, CExtAllacator allocator) {
   state_.reset();
   try {

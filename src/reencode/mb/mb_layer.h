@@ -18,6 +18,9 @@ class BitWriter;
 
 class ReencodeMbLayer {
  public:
+  ReencodeMbLayer();
+  ~ReencodeMbLayer();
+
   // The size of a frame in macroblocks. False when the memory can't be had.
   [[nodiscard]] bool allocate(int mb_width, int mb_height, SimdTier tier, CExtAllacator allocator);
 
