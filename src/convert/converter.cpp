@@ -80,10 +80,12 @@ void cc_setup_slices(const ConverterContext& context, Plan& plan) {
   if (!plan.jobs.init(count, context.allocator)) throw std::bad_alloc();
 }
 
+// A plan of one slice leaves the threads alone: two previews may take turns.
 void provide_pool(ConverterContext& context, const Plan& plan) {
-  const int threads = plan.shape.route.options.pool ? 0 : static_cast<int>(plan.slices.size()) - 1;
-  if (context.own_pool && context.own_pool->GetThreadCount() != threads) context.own_pool.reset();
-  if (threads && !context.own_pool)
+  const int threads = static_cast<int>(plan.slices.size()) - 1;
+  if (plan.shape.route.options.pool)
+    context.own_pool.reset();
+  else if (threads && (!context.own_pool || context.own_pool->GetThreadCount() != threads))
     context.own_pool = make_host<SharedThreadPool>(context.allocator, context.allocator, threads, threads);
 }
 
