@@ -200,7 +200,7 @@ int put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, co
     return 0;
   }
   static constexpr const char* kFormats[] = {"I400", "I420", "I422", "I444"};
-  if (result == -5)
+  if (result == kFrameNotDescribed)
     handle.printers.err_printf("H.264/AVC Error: failed to convert %s to %dbit %s.",
                                fourcc_text(frame.fourcc).data(),
                                std::max(handle.settings.BitDepthLuma, handle.settings.BitDepthChroma),

@@ -22,6 +22,9 @@ enum class FrameKind : i32 {
   ForcedIdr = 7
 };
 
+// The result of putting a frame whose format the converter doesn't know.
+inline constexpr int kFrameNotDescribed = -5;
+
 // What the host handed over with one frame; made by put-frame for the length of the call.
 struct FrameDescriptor {
   const void* user_info = nullptr;  // FrameUserInfo block that comes back with the coded unit

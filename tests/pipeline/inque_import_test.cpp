@@ -96,7 +96,7 @@ TEST(InputQueue, ForgetsRefusedFrames) {
   run.StartEncoder(1, [&](SourceFrameData& f) { times.push_back(f.info.presentation_time); });
   for (int i = 0; i < 4; ++i) {
     for (int wrong = 0; wrong < 10; ++wrong) {
-      EXPECT_EQ(-5, run.Put(i, [](FrameDescriptor& d) { d.fourcc = fourcc("PAY\x10"); }));
+      EXPECT_EQ(kFrameNotDescribed, run.Put(i, [](FrameDescriptor& d) { d.fourcc = fourcc("PAY\x10"); }));
       EXPECT_EQ(-1, run.Put(i, [](FrameDescriptor& d) { d.stride[0] = kClipWidth - 1; }));
     }
     EXPECT_EQ(0, run.Put(i));

@@ -9,7 +9,6 @@
 namespace h264 {
 namespace {
 
-constexpr int kNotDescribed = -5;
 constexpr int kNotConverted = -1;
 
 constexpr format::ByDepth kQueueFormats[4] = {format::luma_only, format::yuv420, format::yuv422,
@@ -74,7 +73,7 @@ int PictureImporter::Init(const SourceQueueConfig& config, SharedThreadPool* poo
 int PictureImporter::DescribeHostPicture(PictureDescriptor& host, const FrameDescriptor& frame) const {
   PlaneLayout layout;
   if (describe_frame_planes(frame.fourcc, frame.width, frame.height, frame.stride[0], layout) != 0)
-    return kNotDescribed;
+    return kFrameNotDescribed;
   const PictureInput input{static_cast<u32>(frame.width),
                            static_cast<u32>(frame.height),
                            frame.fourcc,
@@ -82,7 +81,7 @@ int PictureImporter::DescribeHostPicture(PictureDescriptor& host, const FrameDes
                            {frame.stride[0], frame.stride[1], frame.stride[2]}};
   const int result =
       frame.single_buffer ? cc_init_picture_at(host, frame.plane[0], layout) : cc_init_picture(host, input);
-  return result == kConverted ? 0 : kNotDescribed;
+  return result == kConverted ? 0 : kFrameNotDescribed;
 }
 
 void PictureImporter::DescribeQueuePicture(PictureDescriptor& queue, const SourcePicture& picture) const {

@@ -16,8 +16,8 @@ class PictureImporter {
 
   // Returns 0 or 2. The configuration and the pool must outlive the pictures' import.
   int Init(const SourceQueueConfig& config, SharedThreadPool* pool, const PrinterTable& printers);
-  // Fills the planes, without their borders. Returns 0; -5 when the host's picture can't be described; -1
-  // when it can't be converted.
+  // Fills the planes, without their borders. Returns 0, kFrameNotDescribed, or -1 when the picture
+  // can't be converted.
   int Import(SourcePicture& picture, const FrameDescriptor& frame);
 
  private:

@@ -28,7 +28,7 @@ class src_queue_c final : public FrameSource {
   // A new session with the settings as they are now, after the encoding thread has stopped. `first_time`: the
   // last reference picture's time as the output gave it, in fields.
   int Start(i64 first_time);
-  // 0: accepted. -1: refused. -5: no way from the host's format to the encoder's.
+  // 0: accepted. -1: refused. kFrameNotDescribed: refused for its format.
   int PutFrame(const FrameDescriptor& frame);
   // Sends all frames on their way and returns when the last one has been given back.
   void Drain();
