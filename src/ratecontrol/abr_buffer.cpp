@@ -66,10 +66,10 @@ Wish Preview::Run(double scale, Wish direction, int& at) const {
     if (p.type < kPictureB) {
       mean = (mean_count * mean + p.complexity) / (mean_count + 1);
       mean_count = std::min(mean_count + 1, 4);
-      bits *= bits_per_scale[p.type] / std::max(0.01, weight * scale);
+      bits *= bits_per_scale[p.type] / std::max(kLeastScale, weight * scale);
     } else {
       const double ratio = mean > 0 ? std::clamp(p.complexity / mean, weight, 1.5 * weight) : weight;
-      bits *= bits_per_scale[kPictureP] / std::max(0.01, ratio * scale);
+      bits *= bits_per_scale[kPictureP] / std::max(kLeastScale, ratio * scale);
     }
     if (p.type == kPictureI) r.flags |= kPicGopStart;
     state.UpdateAfterPicture(static_cast<i64>(std::min(0.9 * bits, 1e15)), 0, r);
@@ -131,12 +131,12 @@ void ABR_RC::CheckUnderflowAtMaxQp(double scale) {
   emergency_at_max_ = false;
 
   const double arriving = hrd_.GetBitRate() * record_.duration / hrd_.GetTickRate();  // in a picture's time
-  const double divisor = std::max(0.01, scale);
+  const double divisor = std::max(kLeastScale, scale);
   double level = hrd_.GetFullness() - complexity_ * average_bits_per_scale_[t] / divisor +
                  arriving * ahead_.b_count - ahead_.b_bits / divisor;
   if (level > 0) {
     const int next = ahead_.anchor_type;
-    const double next_scale = std::max(0.01, std::clamp(scale, min_scale_[next], max_scale_[next]));
+    const double next_scale = std::max(kLeastScale, std::clamp(scale, min_scale_[next], max_scale_[next]));
     level += arriving - ahead_.anchor_complexity * average_bits_per_scale_[kPictureP] * kPFactor /
                             kTypeFactor[next] / next_scale;
   }

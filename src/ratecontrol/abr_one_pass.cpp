@@ -7,7 +7,6 @@
 
 namespace h264 {
 
-constexpr double kLeastScale = 0.01;  // in divisions
 // By how much a debt may raise the scale of a P picture. Much less, and the debt of a hard scene is never
 // paid.
 constexpr double kMostPOverspend = 2;
@@ -26,14 +25,16 @@ double ABR_RC::OnePassScale(const EncFrameContext& c) {
   }
 
   // Dark pictures with motion: what is lost there isn't seen.
+  constexpr double kDarkLuma = 28, kFewStatic = 0.2, kBusyMb = 250, kUnseenLoss = 1.35;
   const i32 analysed = c.intra_mb_count + c.inter_mb_count;
-  if (c.frame && t != kPictureI && c.luma_mean >= 0 && c.luma_mean < 28 &&
-      c.static_mb_count < 0.2 * analysed && complexity_ > 250.0 * picture_mbs())
-    scale *= 1.35;
+  if (c.frame && t != kPictureI && c.luma_mean >= 0 && c.luma_mean < kDarkLuma &&
+      c.static_mb_count < kFewStatic * analysed && complexity_ > kBusyMb * picture_mbs())
+    scale *= kUnseenLoss;
 
   if (hrd_.IsEnabled()) {
     CheckUnderflowAtMaxQp(scale);
-    if (!underflow_ && pass_ == 0 && (hrd_.IsCbr() || !settings().VBVPreview) && c.frame && ahead_.isolated)
+    if (!underflow_ && pass_ == kOnlyPass && (hrd_.IsCbr() || !settings().VBVPreview) && c.frame &&
+        ahead_.isolated)
       underflow_ = PredictsUnderflow(scale);
   }
   if (t == kPictureI) last_i_complexity_ = complexity_;
@@ -161,7 +162,9 @@ double ABR_RC::AnchorScale(const EncFrameContext& c) {
 // Without the correction for overspending: FitToBuffer applies that.
 double ABR_RC::PScale(double scale) {
   // Right after an I picture halfway to its scale, later less and less.
-  const double near_i = std::clamp(1 - pictures_between(last_i_number_, record_.number) / 250.0, 0.0, 1.0);
+  constexpr double kReachOfI = 250;  // pictures
+  const double near_i =
+      std::clamp(1 - pictures_between(last_i_number_, record_.number) / kReachOfI, 0.0, 1.0);
   if (i_memo_ > 0) scale -= (scale - i_memo_) * near_i / 2;
 
   const bool alone = ahead_.isolated && ahead_.b_count == 0;

@@ -24,7 +24,7 @@ void ABR_RC::Init(const CodingContext& coding) {
   const double old_rate = bits_per_tick_, tick_rate = hrd_.GetTickRate();
   follows_buffer_ = true;
   cbr_ = s.rate_mode() == RateMode::Cbr;
-  gop_length_ = s.MaxIntraPeriod < 1 ? 301 : s.MaxIntraPeriod;
+  gop_length_ = gop_length();
   bits_per_tick_ = std::max(s.AvgBitrate, 1) / tick_rate;
   max_bits_per_tick_ = s.HssRate / tick_rate;
   intra_bias_ = s.PulseReduction ? 0.25 + 0.03 * s.PulseReduction : 0;
@@ -43,13 +43,13 @@ void ABR_RC::Init(const CodingContext& coding) {
   initialised_ = true;
 
   pass_ = s.Pass;
-  const bool whole = pass_ < 2 || (s.StatFirstRecord <= 0 && s.StatRecordCount <= 0);
-  if (pass_ >= 1 && s.UpdateStatFile && whole) {
+  const bool whole = pass_ < kSecondPass || (s.StatFirstRecord <= 0 && s.StatRecordCount <= 0);
+  if (pass_ >= kFirstPass && s.UpdateStatFile && whole) {
     writer_ = std::allocate_shared<StatisticsWriter>(StlAllocatorT<StatisticsWriter>(coding.alloc));
     writer_->Open(s, *coding.links);
   }
-  if (pass_ >= 2) plan_ = make_rate_plan(coding, hrd_, statistics_error_);
-  if (pass_ >= 2 && !plan_) pass_ = 1;
+  if (pass_ >= kSecondPass) plan_ = make_rate_plan(coding, hrd_, statistics_error_);
+  if (pass_ >= kSecondPass && !plan_) pass_ = kFirstPass;
 }
 
 void ABR_RC::Assign(const RateControl& source) {
@@ -61,7 +61,7 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   OpenPicture(c);
   if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
   plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
-  if (pass_ >= 2 && plan_index_ >= plan_->entries.size()) LeavePlan();
+  if (pass_ >= kSecondPass && plan_index_ >= plan_->entries.size()) LeavePlan();
   ends_intra_frame_ = c.type == kPictureP && c.frame && c.frame->info.decision == kPictureI;
   if (std::exchange(needs_estimate_, false)) ResetModel(EstimateFirstQp());
 
@@ -70,7 +70,7 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   if (forced && !is_precoded(&c)) scale = qp_to_scale(kPictureP, c.qp);
   if (!forced) {
     underflow_ = false;
-    scale = pass_ >= 2 ? TwoPassScale() : OnePassScale(c);
+    scale = pass_ >= kSecondPass ? TwoPassScale() : OnePassScale(c);
   }
   scale_ = last_scale_[t] = std::clamp(scale, min_scale_[t], max_scale_[t]);
   const EncSettings& s = settings();
@@ -81,7 +81,7 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
 // More pictures than the first pass had: the rest is coded in one pass. Its model starts from the quantiser
 // that the plan has reached: an estimate in its place would show as a jump.
 void ABR_RC::LeavePlan() {
-  pass_ = 1;
+  pass_ = kFirstPass;
   plan_.reset();
   if (!needs_estimate_) ResetModel(scale_to_qp(last_scale_[kPictureP]));
 }
@@ -107,7 +107,8 @@ void ABR_RC::ResetModel(double first_qp) {
 }
 
 i64 ABR_RC::BitsToKeep(const EncFrameContext& c) const {
-  if (pass_ >= 2) return hrd_.GetEndMargin(static_cast<i64>(plan_->entries.size() - plan_index_) + 1);
+  if (pass_ >= kSecondPass)
+    return hrd_.GetEndMargin(static_cast<i64>(plan_->entries.size() - plan_index_) + 1);
   return c.end_in_sight ? hrd_.GetEndMargin(c.pictures_left) : 0;
 }
 
@@ -153,7 +154,7 @@ int ABR_RC::AdjustRecodeQp(const EncFrameContext& c, const SizeCheck& check, i64
   int step = 0;
   if (t == kPictureI) {
     const double ratio = filler >= bits ? filler / bits : bits / (bits - filler);
-    step = std::max(2, static_cast<int>(std::log(ratio) / std::log(1.2) + 0.9));
+    step = std::max(2, static_cast<int>(std::log(ratio) / std::log(kBitsPerQp) + 0.9));
   } else {
     if (complexity_ < picture_mbs() || filler >= bits || bits_per_scale_[t] <= 0) return c.qp;
     const double wanted = scale_to_qp(complexity_ * bits_per_scale_[t] / (bits - filler));
@@ -182,7 +183,7 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   spent_bits_ += double(access_unit_bits);
   target_bits_ += record_.duration * bits_per_tick_;
   if (t == kPictureI) last_i_number_ = record_.number;
-  if (!is_precoded(c) && pass_ < 2) Learn(c, access_unit_bits);
+  if (!is_precoded(c) && pass_ < kSecondPass) Learn(c, access_unit_bits);
   spent_bits_ += double(hrd_.GetFillerBits());
 }
 

@@ -90,7 +90,7 @@ class ABR_RC final : public RateControl {
   double intra_bias_ = 0;
 
   // The course of the stream.
-  i32 pass_ = 0;
+  i32 pass_ = kOnlyPass;
   bool initialised_ = false;
   bool needs_estimate_ = true;  // no picture has had a scale yet
   bool first_picture_ = true;   // for the one-pass model

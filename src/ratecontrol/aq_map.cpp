@@ -60,7 +60,7 @@ void map_power(const SourcePicture& p, std::vector<i8>& map, int qp, float stren
   if (qp < 22) strength = std::clamp(strength, -25.0f, 25.0f);
   const int percent = static_cast<int>(strength);
   const int limit = std::min((std::abs(percent) + 5) / 10, 6);
-  const QpRange range{qp - limit, std::min(qp + limit, 51)};
+  const QpRange range{qp - limit, std::min(qp + limit, kMaxQp)};
   for (size_t i = 0; i < map.size(); ++i) {
     double ratio = p.activity_ratio[i];
     if (percent <= 0 && ratio <= 1) ratio = 1 / (2 - ratio);

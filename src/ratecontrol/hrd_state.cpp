@@ -14,7 +14,11 @@ constexpr i64 kSafetyBits = 160;     // kept free at both ends of the buffer
 constexpr i64 kSmallestFiller = 80;  // a filler unit has to hold its own header
 constexpr double kClock = 90000;
 
-i64 round_up_to_bytes(i64 bits) { return (bits + 7) & ~i64{7}; }
+enum FullnessUnits : i32 { kInPercent = 0, kInBits = 1, kInClockTicks = 2 };
+
+// Presets that demand more compression than their level.
+constexpr i32 kBluRay = 8, kBluRayHdmv = 9, kLongG12 = 80, kLongG6 = 81;
+constexpr i32 kXavc4k = 83, kXavcHdMp4 = 84, kXavcHdMxf = 85, kXavc4k422 = 131;
 
 i64 away_from_zero(double bits) { return static_cast<i64>(bits < 0 ? std::floor(bits) : std::ceil(bits)); }
 
@@ -22,26 +26,25 @@ i32 to_i32(double value) { return static_cast<i32>(std::clamp(value, -2147483647
 
 i64 fullness_in_bits(i32 value, i32 units, i64 cpb_size, i64 bit_rate) {
   double bits = 0;
-  if (units == 0) bits = std::floor(double(cpb_size) * value / 100.0);
-  if (units == 1) bits = value;
-  if (units == 2) bits = std::floor(double(bit_rate) * value / kClock);
+  if (units == kInPercent) bits = std::floor(double(cpb_size) * value / 100.0);
+  if (units == kInBits) bits = value;
+  if (units == kInClockTicks) bits = std::floor(double(bit_rate) * value / kClock);
   return std::clamp<i64>(static_cast<i64>(bits), 0, cpb_size);
 }
 
-// What some presets demand beyond the level.
 i32 least_min_cr(const EncSettings& s, i32 height) {
   switch (s.VideoType) {
-    case 8:
-    case 9:
+    case kBluRay:
+    case kBluRayHdmv:
       return s.Level == 41 ? 4 : 0;
-    case 80:
-    case 81:
+    case kLongG12:
+    case kLongG6:
       return 4;
-    case 83:
-    case 85:
-    case 131:
+    case kXavc4k:
+    case kXavcHdMxf:
+    case kXavc4k422:
       return 3;
-    case 84:
+    case kXavcHdMp4:
       return height >= 1080 ? 4 : 2;
     default:
       return 0;
@@ -49,6 +52,8 @@ i32 least_min_cr(const EncSettings& s, i32 height) {
 }
 
 }  // namespace
+
+i64 filler_bits_for(i64 bits) { return std::max(round_up_to_bytes(bits), kSmallestFiller); }
 
 void HRD_State::Configure(const CodingContext& coding) {
   const EncSettings& s = *coding.settings;
@@ -63,10 +68,11 @@ void HRD_State::Configure(const CodingContext& coding) {
   const bool long_gop = video_type_is(s.VideoType, kLongXavc);
   min_cr_ = std::max(level_min_cr(s.Level, s.Profile), least_min_cr(s, coding.format->Height));
   preset_min_cr_ = long_gop ? min_cr_ : 0;
-  raw_mb_bytes_ = long_gop && s.VideoType != 84 && s.ChromaFormat == 2 ? 640 : 384;
+  raw_mb_bytes_ =
+      long_gop && s.VideoType != kXavcHdMp4 && s.ChromaFormat == 2 ? kRawMbBytes422 : kRawMbBytes420;
   max_mbps_ = level_max_mbps(s.Level);
-  min_picture_interval_ =
-      1.0 / ((s.Level >= 60 && s.Level != kAutomaticLevel ? 300 : 172) * (s.InterlaceMode ? 2 : 1));
+  const int most_frames_a_second = s.Level >= 60 && s.Level != kAutomaticLevel ? 300 : 172;  // clause A.3.1
+  min_picture_interval_ = 1.0 / (most_frames_a_second * (s.InterlaceMode ? 2 : 1));
 
   cpb_size_ = i64{hrd.cpb_size_value[0]} << (hrd.cpb_size_scale + 4);
   bit_rate_ = i64{hrd.bit_rate_value[0]} << (hrd.bit_rate_scale + 6);
@@ -74,7 +80,7 @@ void HRD_State::Configure(const CodingContext& coding) {
   if (!enabled_) return;
 
   maximum_delay_ = to_i32(cpb_size_ * kClock / bit_rate_);
-  if (long_gop) maximum_delay_ = std::min(maximum_delay_, 90000);
+  if (long_gop) maximum_delay_ = std::min(maximum_delay_, to_i32(kClock));
   std::copy_n(s.MaxFrameSize, 4, max_picture_size_);
   initial_fullness_ = fullness_in_bits(s.CpbFullness, s.CpbFullnessUnits, cpb_size_, bit_rate_);
   target_fullness_ = fullness_in_bits(s.CpbFullnessTarget, s.CpbFullnessUnits, cpb_size_, bit_rate_);
@@ -132,14 +138,14 @@ void HRD_State::UpdateAfterPicture(i64 bits, i64 margin, const RcPictureRecord& 
   const i64 waiting = static_cast<i64>(std::ceil((next_removal - final_arrival_) * bit_rate_));
   const i64 excess = waiting - (cpb_size_ - kSafetyBits);
   if (excess > 0) {
-    AddBits(filler_bits_ = std::max(round_up_to_bytes(excess), kSmallestFiller));
+    AddBits(filler_bits_ = filler_bits_for(excess));
     initial_arrival_ = final_arrival_;
   }
 }
 
 void HRD_State::AddOverflowFiller() {
   if (!enabled_ || !cbr_ || target_fullness_ <= 0 || fullness_ <= target_fullness_) return;
-  const i64 total = std::max(round_up_to_bytes(filler_bits_ + fullness_ - target_fullness_), kSmallestFiller);
+  const i64 total = filler_bits_for(filler_bits_ + fullness_ - target_fullness_);
   AddBits(total - filler_bits_);
   filler_bits_ = total;
   initial_arrival_ = final_arrival_;
@@ -160,7 +166,7 @@ void HRD_State::AddBits(i64 bits) {
 
 void HRD_State::GetVbvFullness(i32& before, i32& after, i32 units) const {
   before = after = 0;
-  if (!enabled_ || units < 0 || units > 2) return;
+  if (!enabled_ || units < kInPercent || units > kInClockTicks) return;
   const double unit_rate[3] = {100.0 * bit_rate_ / cpb_size_, double(bit_rate_), kClock};
   const double limit[3] = {100.0, double(cpb_size_), std::floor(cpb_size_ * kClock / bit_rate_)};
   before = to_i32(std::min(std::ceil(delay_before_ * unit_rate[units]), limit[units]));
@@ -169,15 +175,15 @@ void HRD_State::GetVbvFullness(i32& before, i32& after, i32 units) const {
 
 double HRD_State::AdjustTargetBits(double scale, double predicted_bits, int type, int pass, int since_last_i,
                                    bool adjust_intra) const {
-  if (!enabled_ || (type == 0 && !adjust_intra)) return scale;
+  if (!enabled_ || (type == kPictureI && !adjust_intra)) return scale;
   const double size = double(cpb_size_), fullness = double(fullness_), target = double(target_fullness_);
   double least = scale;
   if (cbr_ && fullness > 0.75 * size) least /= std::min(fullness / (0.75 * size), 1.5);
   double adjusted = least;
-  const i64 limit = type < 4 ? max_picture_size_[type] : 0;
+  const i64 limit = type <= kPictureRefB ? max_picture_size_[type] : 0;
   if (limit > 0 && predicted_bits > 0.75 * limit) adjusted *= 1.5 * predicted_bits / limit;
 
-  if (pass < 2) {
+  if (pass < kSecondPass) {
     if (fullness < 0.5 * size) adjusted /= std::max(0.5, 2 * fullness / size);
     const double spare = std::max(fullness - std::max(target, 0.25 * size), 1.0);
     const double expected = predicted_bits * least / adjusted;
@@ -188,7 +194,7 @@ double HRD_State::AdjustTargetBits(double scale, double predicted_bits, int type
   double cap = 1.75;
   if (target != 0)
     cap = 5.0;
-  else if (type == 1 && since_last_i != 0 && pass != 1)
+  else if (type == kPictureP && since_last_i != 0 && pass != kFirstPass)
     cap = 1 + std::min(since_last_i / 10.0, 0.75);
   return std::min(std::max(adjusted, least), least * cap);
 }

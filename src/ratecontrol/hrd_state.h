@@ -8,6 +8,17 @@
 
 namespace h264 {
 
+// EncSettings::Pass.
+enum RatePass : i32 { kOnlyPass = 0, kFirstPass = 1, kSecondPass = 2 };
+
+// Of an uncompressed macroblock: 4:2:0 with 8 bits, 4:2:2 with 10.
+inline constexpr i32 kRawMbBytes420 = 384, kRawMbBytes422 = 640;
+
+inline i64 round_up_to_bytes(i64 bits) { return (bits + 7) & ~i64{7}; }
+
+// The smallest filler unit of at least so many bits.
+i64 filler_bits_for(i64 bits);
+
 class HRD_State {
  public:
   // Takes rates, sizes and limits from the stream parameters. A model that runs already keeps its times.
@@ -69,7 +80,7 @@ class HRD_State {
   double tick_rate_ = 50;
   i64 max_picture_size_[4] = {};  // bits by picture type, 0 without a limit
 
-  i32 min_cr_ = 0, preset_min_cr_ = 0, max_mbps_ = 0, raw_mb_bytes_ = 384;
+  i32 min_cr_ = 0, preset_min_cr_ = 0, max_mbps_ = 0, raw_mb_bytes_ = kRawMbBytes420;
   double min_picture_interval_ = 0;
 
   // The last access unit; times in seconds.

@@ -33,14 +33,15 @@ i64 fixed_budget(const CodingContext& coding) {
 
 i64 largest_size(const CodingContext& coding) {
   const EncSettings& s = *coding.settings;
+  constexpr i32 kXavcHd = 86, kXavc4k100 = 93, kXavc4k300 = 94, kXavc4k480 = 95;  // with a variable rate
   switch (s.VideoType) {
-    case 86:
+    case kXavcHd:
       return coding.format->Height == 1080 ? 462848 : 230912;
-    case 93:
+    case kXavc4k100:
       return 462848;
-    case 94:
+    case kXavc4k300:
       return 1250304;
-    case 95:
+    case kXavc4k480:
       return 1999872;
     default: {
       const i32 units = std::max(s.NumUnitsInTick, 1), rate = s.TimeScale / units;
@@ -87,7 +88,7 @@ int Intra_RC::ChooseQp(int last_qp) {
   if (size < 0.065) {
     if (room <= 0 || (change < 0 && ((change < -0.005 && step_ < 0) || step_ < -1))) ++step_;
     if (drift_ > 0.15 && change > 0.005) step_ -= static_cast<int>(std::min(10 * drift_, 2.0));
-    return std::min(std::max(last_qp + step_, lowest), 51);
+    return std::min(std::max(last_qp + step_, lowest), kMaxQp);
   }
   const double scale = target_sizes_[0] / (complexity_ + 1.0);
   int qp = intra_scale_to_qp(scale * scale_factor_);
@@ -101,7 +102,7 @@ int Intra_RC::ChooseQp(int last_qp) {
       qp = qp < lowest ? lowest : std::min(qp, last_qp);
     }
   }
-  return std::clamp(qp + step_, 0, 51);
+  return std::clamp(qp + step_, 0, kMaxQp);
 }
 
 RateControl::SizeCheck Intra_RC::CheckPictureSize(const EncFrameContext& c, i64, i64 slice_bits) {
@@ -116,11 +117,12 @@ RateControl::SizeCheck Intra_RC::CheckPictureSize(const EncFrameContext& c, i64,
 
 int Intra_RC::AdjustRecodeQp(const EncFrameContext& c, const SizeCheck& check, i64 slice_bits, i32,
                              bool may_lower, i64&) {
-  if (check.over > 0) return std::min(c.qp + std::max(qp_step(slice_bits, check.over, 1.2), 1), 52);
+  if (check.over > 0)
+    return std::min(c.qp + std::max(qp_step(slice_bits, check.over, kBitsPerQp), 1), kBeyondMaxQp);
   if (!may_lower) return c.qp;
   // Aims at the budget, though not quite.
   const double ratio = std::max<double>(slice_bits, 1) / (8.0 * budget_bytes_ - slice_bits);
-  const int step = static_cast<int>(std::log(ratio) / std::log(1.2) + 0.9);
+  const int step = static_cast<int>(std::log(ratio) / std::log(kBitsPerQp) + 0.9);
   return std::max(c.qp + std::min(step, -1), 1);
 }
 

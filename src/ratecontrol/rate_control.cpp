@@ -12,12 +12,14 @@
 namespace h264 {
 namespace {
 
-constexpr int kMaxQp = 51;
+constexpr i32 kUnmodelledDelay = 45000;  // half a second, where nobody follows the buffer
+constexpr i32 kOpenGopLength = 301;      // stands for groups without an end
 
 // Bits of an uncompressed macroblock (RawMbBits of clause 7.4.2.1.1).
 i32 raw_macroblock_bits(const EncSettings& s) {
   static constexpr i32 kChromaSamples[4] = {0, 64, 128, 256};
-  if (s.VideoType == 78 || s.VideoType == 79) return 3072;
+  constexpr i32 kLongG50 = 78, kLongG25 = 79;  // they count as 4:2:0 with 8 bits
+  if (s.VideoType == kLongG50 || s.VideoType == kLongG25) return 8 * kRawMbBytes420;
   return 256 * s.BitDepthLuma + 2 * kChromaSamples[s.ChromaFormat & 3] * s.BitDepthChroma;
 }
 
@@ -79,6 +81,10 @@ void RateControl::OpenPicture(EncFrameContext& c) {
   picture_open_ = true;
 }
 
+i32 RateControl::gop_length() const {
+  return settings().MaxIntraPeriod < 1 ? kOpenGopLength : settings().MaxIntraPeriod;
+}
+
 void RateControl::set_target_sizes(double bits_per_tick, i32 gop_length, double cpb_size) {
   const double a = bits_per_tick;
   const double i = std::max(std::clamp(gop_length, 2, 12) * a + 0.5, 0.15 * cpb_size);
@@ -103,7 +109,7 @@ void RateControl::AddMbStats(const RcMbStats& slice) {
 
 i32 RateControl::mean_mb_qp() const {
   const i32 mbs = std::max(picture_mbs(), 1);
-  return std::clamp((mbs / 2 + stats_.qp_sum) / mbs, 0, 51);
+  return std::clamp((mbs / 2 + stats_.qp_sum) / mbs, 0, kMaxQp);
 }
 
 RateControl::SizeCheck RateControl::CheckPictureSize(const EncFrameContext& c, i64 access_unit_bits,
@@ -127,12 +133,12 @@ int RateControl::AdjustRecodeQp(const EncFrameContext& c, const SizeCheck& check
                                 bool may_lower, i64& pad_bits) {
   const bool live = settings().LiveMode;
   if (check.over > 0) {
-    const int step = std::max(qp_step(slice_bits, check.over, live ? 1.12 : 1.2), 2);
-    return c.qp < 51 ? std::min(c.qp + step, 51) : 52;
+    const int step = std::max(qp_step(slice_bits, check.over, live ? kLiveBitsPerQp : kBitsPerQp), 2);
+    return c.qp < kMaxQp ? std::min(c.qp + step, kMaxQp) : kBeyondMaxQp;
   }
   if (check.over == 0) return c.qp;
   if (c.qp > 0 && may_lower && !live) return c.qp - 1;
-  pad_bits += std::max<i64>((7 - check.over) & ~i64{7}, 80);  // a filler unit has a header of its own
+  pad_bits += filler_bits_for(-check.over);
   return c.qp;
 }
 
@@ -152,7 +158,7 @@ void RateControl::AddSpentBits(i64 bits) {
 }
 
 i32 RateControl::GetInitialCpbRemovalDelay(const EncFrameContext& c) const {
-  return follows_buffer_ ? hrd_.CalcInitialCpbRemovalDelay(c.cpb_removal_delay) : 45000;
+  return follows_buffer_ ? hrd_.CalcInitialCpbRemovalDelay(c.cpb_removal_delay) : kUnmodelledDelay;
 }
 
 i32 RateControl::GetInitialCpbRemovalDelayOffset(const EncFrameContext& c) const {
@@ -179,7 +185,7 @@ bool must_code_again(RateControl& controller, EncFrameContext& c, i64 bits, Reco
     history.pad_bits = pad_bits;
   };
   if (check.over > 0 && history.pad_bits > 0) {  // planned padding goes before picture quality
-    const i64 fewer = std::min(history.pad_bits, (check.over + 7) & ~i64{7});
+    const i64 fewer = std::min(history.pad_bits, round_up_to_bytes(check.over));
     pad(history.pad_bits - fewer);
     check = controller.CheckPictureSize(c, bits - fewer, c.slice_bits);
   }

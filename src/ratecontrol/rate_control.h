@@ -39,8 +39,9 @@ class RateControl {
   };
   virtual SizeCheck CheckPictureSize(const EncFrameContext& context, i64 access_unit_bits, i64 slice_bits);
 
-  // The QP to code the picture again with: the context's own accepts it, 52 says that it can't get smaller.
-  // What is missing to the smallest size is added to `pad_bits`, once a lower QP is out of the question.
+  // The QP to code the picture again with: the context's own accepts it, kBeyondMaxQp says that it can't get
+  // smaller. What is missing to the smallest size is added to `pad_bits`, once a lower QP is out of the
+  // question.
   virtual int AdjustRecodeQp(const EncFrameContext& context, const SizeCheck& check, i64 slice_bits,
                              i32 previous_filler, bool may_lower, i64& pad_bits);
 
@@ -90,10 +91,14 @@ class RateControl {
  protected:
   void OpenPicture(EncFrameContext& context);  // fills the record
   void set_target_sizes(double bits_per_tick, i32 gop_length, double cpb_size);
+  // By which factor the bits fall with a step of the QP. Live coding has no time for a second try: it takes
+  // longer steps.
+  static constexpr double kBitsPerQp = 1.2, kLiveBitsPerQp = 1.12;
   // By how much the QP has to rise to lose `over` bits; 0 when there are no more bits than that.
   static int qp_step(i64 bits, i64 over, double bits_per_qp);
   const EncSettings& settings() const { return *coding_->settings; }
   i32 picture_mbs() const { return record_.flags & kPicFrame ? frame_mbs_ : frame_mbs_ / 2; }
+  i32 gop_length() const;  // frames
   i32 mean_mb_qp() const;  // of the picture's macroblocks, rounded
   // The host's own access unit: it takes bits and time, and says nothing of quantisers.
   static bool is_precoded(const EncFrameContext* c) { return c && c->frame && c->frame->precoded.size > 0; }

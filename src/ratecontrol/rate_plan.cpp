@@ -288,14 +288,13 @@ size_t RatePlan::PicturesToNextKey(size_t index) const {
 
 double RatePlan::FitToBuffer(size_t index, double scale, const RcPictureRecord& record,
                              const Past& past) const {
-  constexpr int kPass = 2;
   const PlannedPicture& p = entries[index];
   if (record.type >= kPictureB)
     scale = std::max(scale, past.p_scale * b_scale_ratio(record.type, record.grain_percent));
   else
     scale *= BufferPressure(index, p.BitsAt(scale), record, past.hrd);
   const i32 since_i = pictures_between(past.last_i_number, record.number);
-  return past.hrd.AdjustTargetBits(scale, p.BitsAt(scale), record.type, kPass, since_i, false);
+  return past.hrd.AdjustTargetBits(scale, p.BitsAt(scale), record.type, kSecondPass, since_i, false);
 }
 
 double RatePlan::BufferPressure(size_t index, double bits, const RcPictureRecord& record,

@@ -10,6 +10,8 @@ namespace h264 {
 inline constexpr double kTypeFactor[5] = {0.47, 0.65, 0.8, 0.7, 0.65};
 inline constexpr double kPFactor = 0.65;
 
+inline constexpr double kLeastScale = 0.01;  // in divisions
+
 // Of a type's scale to a P picture's at the same QP.
 inline double p_units(int type) { return kTypeFactor[type] / kPFactor; }
 

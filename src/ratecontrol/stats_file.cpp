@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "records/picture.h"
+
 namespace h264 {
 namespace {
 
 constexpr size_t kHeader = sizeof(StatisticsHeader), kRecord = sizeof(RcPictureRecord);
 constexpr size_t kMostBytes = 0x7fffffff;
-constexpr i32 kNotCoded = 52;
 constexpr i32 kMostLeading = 14;  // fields before number 0: B pictures that lead the first key frame
 
 struct Closer {
@@ -17,10 +18,10 @@ struct Closer {
 using File = std::unique_ptr<std::FILE, Closer>;
 
 bool is_plausible(const RcPictureRecord& r) {
-  return r.type >= 0 && r.type <= 3 && r.qp >= 0 && r.qp <= kNotCoded && r.number >= -kMostLeading &&
-         r.duration >= 0 && r.gop_time >= 0 && r.next_gop_time >= r.gop_time && r.residual_bits >= 0 &&
-         r.header_bits >= 0 && r.other_bits >= 0 && r.intra_mbs >= 0 && r.coded_mbs >= 0 &&
-         r.uncoded_mbs >= 0;
+  return r.type >= kPictureI && r.type <= kPictureRefB && r.qp >= 0 && r.qp <= kBeyondMaxQp &&
+         r.number >= -kMostLeading && r.duration >= 0 && r.gop_time >= 0 && r.next_gop_time >= r.gop_time &&
+         r.residual_bits >= 0 && r.header_bits >= 0 && r.other_bits >= 0 && r.intra_mbs >= 0 &&
+         r.coded_mbs >= 0 && r.uncoded_mbs >= 0;
 }
 
 bool has_valid_size(size_t bytes) {
@@ -48,7 +49,7 @@ void StatisticsWriter::Open(const EncSettings& s, const SettingsLinks& links) {
 }
 
 const char* StatisticsWriter::Write(const RcPictureRecord& record) {
-  if (record.number == last_number_ && record.qp == kNotCoded) return nullptr;  // a repeated picture
+  if (record.number == last_number_ && record.qp == kBeyondMaxQp) return nullptr;  // a repeated picture
   const char* error = nullptr;
   u8 bytes[kHeader + kRecord];
   size_t size = 0;

@@ -20,7 +20,7 @@ void TQM_RC::Init(const CodingContext& coding) {
   follows_buffer_ = true;
   max_picture_bytes_ = 0;
   bits_per_tick_ = hrd_.GetAverageBitRate() / hrd_.GetTickRate();
-  gop_length_ = s.MaxIntraPeriod < 1 ? 301 : s.MaxIntraPeriod;
+  gop_length_ = gop_length();
   set_target_sizes(bits_per_tick_, gop_length_, 0);
 
   const double p_scale = qp_to_scale(kPictureP, s.QuantP);
@@ -46,8 +46,8 @@ int TQM_RC::BeginPicture(EncFrameContext& c, bool) {
   complexity_weight_ = 0.5 * complexity_weight_ + 1;
   double scale = t >= kPictureB ? BPictureScale() : AnchorScale();
   if (t < kPictureB) {
-    const double bits = bits_per_scale_[t] * complexity_ / std::max(0.01, scale);
-    scale = hrd_.AdjustTargetBits(scale, bits, t, 0, 0, false);
+    const double bits = bits_per_scale_[t] * complexity_ / std::max(kLeastScale, scale);
+    scale = hrd_.AdjustTargetBits(scale, bits, t, kOnlyPass, 0, false);
   }
   scale = std::clamp(scale, min_scale_[t], max_scale_[t]);
   last_scale_[t] = reference_scale_[t] = scale;

@@ -5,13 +5,17 @@
 
 namespace h264 {
 
+inline constexpr int kMaxQp = 51;
+// In place of a QP: of a picture that can't get smaller, and in statistics of one that wasn't coded.
+inline constexpr int kBeyondMaxQp = kMaxQp + 1;
+
 // One coded picture. Its bytes are also one record of the two-pass statistics file.
 struct RcPictureRecord {
   i32 type = 0;        // PictureType
   i32 frame_kind = 0;  // FrameKind
   i32 pyramid_level = 0;
   i32 flags = 0;   // PictureFlag
-  i32 qp = 0;      // 52: not coded
+  i32 qp = 0;      // or kBeyondMaxQp
   i32 number = 0;  // display order; fields count singly
   i32 coding_number = 0;
   i32 duration = 0;       // clock ticks
@@ -37,7 +41,7 @@ struct RcMbStats {
   i32 intra_mbs = 0;
   i32 coded_mbs = 0;
   i32 uncoded_mbs = 0;
-  i32 min_qp = 51;
+  i32 min_qp = kMaxQp;
   i32 max_qp = 0;
   i32 qp_sum = 0;  // as the analysis chose them
 };

@@ -2,11 +2,10 @@
 // order.
 #pragma once
 
+#include "records/rate.h"
 #include "transform/quant_tables.h"
 
 namespace h264 {
-
-inline constexpr int kMaxQp = 51;
 
 // Of one QP_Y; those of chroma belong to the chroma QP that follows from it.
 struct alignas(32) QpFactors {
