@@ -279,9 +279,10 @@ TEST(Converter, RoundsToNearestOnEveryThread) {
   source.fill_randomly(random);
   ASSERT_EQ(kConverted, Converter()(expected, source, {.use_float = true, .one_slice = true}));
   std::fesetround(FE_DOWNWARD);
+  SharedThreadPool pool(CExtAllacator(), 7, 7);
   Converter convert;
   for (int picture = 0; picture < 8; ++picture) {
-    EXPECT_EQ(kConverted, convert(destination, source, {.use_float = true, .slice_count = 8}));
+    EXPECT_EQ(kConverted, convert(destination, source, {.use_float = true, .slice_count = 8, .pool = &pool}));
     EXPECT_TRUE(expected.bytes() == destination.bytes());
   }
   EXPECT_EQ(unsigned{_MM_ROUND_DOWN}, _MM_GET_ROUNDING_MODE());
