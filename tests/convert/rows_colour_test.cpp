@@ -108,6 +108,13 @@ TEST(RowColours, KnownAnswers) {
   }
 }
 
+void expect_float_pixels(PixelFormat from, PixelFormat to, const FormatParams& params, const Row& input,
+                         const Row& vector, const Row& portable) {
+  for (const PairKernel& kernel : kernels_of(from, to))
+    if (kernel.precision == kFloat)
+      expect_pixel(kernel, params, input, kernel.is_portable() ? portable : vector);
+}
+
 // Derived weights miss the halves by a last bit, so these are set by hand.
 TEST(RowColours, HalvesGoToEvenInVectorRecordsAndUpInPortableOnes) {
   FormatParams params = PairBlock(kI444, kR24P, k601).params;
@@ -127,10 +134,16 @@ TEST(RowColours, HalvesGoToEvenInVectorRecordsAndUpInPortableOnes) {
       {kR24P, kI444, {3, 0, 0}, {2, 130, 126}, {2, 130, 127}},
       {kB32F, kI444, floats({half_a_code, half_a_code, half_a_code, 0}), {0, 128, 128}, {1, 128, 128}},
   };
-  for (const auto& c : cases)
-    for (const PairKernel& kernel : kernels_of(c.from, c.to))
-      if (kernel.precision == kFloat)
-        expect_pixel(kernel, params, c.input, kernel.is_portable() ? c.portable : c.vector);
+  for (const auto& c : cases) expect_float_pixels(c.from, c.to, params, c.input, c.vector, c.portable);
+}
+
+// Any other order of a sum, or a portable luma left in double precision, moves one of these by a code.
+TEST(RowColours, SumsKeepTheirOrderAndPrecision) {
+  const PixelFormat rgb = planar_rgb(16), yuv = yuv444(16);
+  expect_float_pixels(rgb, yuv, PairBlock(rgb, yuv).params, words({61456, 36641, 3190}),
+                      words({39501, 46709, 13199}), words({39502, 46709, 13199}));
+  expect_float_pixels(yuv, rgb, PairBlock(yuv, rgb).params, words({57240, 9779, 64308}),
+                      words({21037, 62093, 65535}), words({21037, 62094, 65535}));
 }
 
 double largest_difference(const Colours& a, const Colours& b, int plane) {

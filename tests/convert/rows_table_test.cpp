@@ -93,7 +93,9 @@ void expect_equal_tiers(const FormatPair& pair, Samples samples, const PairOptio
 }
 
 TEST(RowTable, EveryTierGivesThePlainLoopsBytesAndKeepsToItsRow) {
-  const PairOptions negative_weights = {.source = {.primaries = 5}, .destination = {.primaries = 1}};
+  const PictureDescriptor negative_green = with_luma_weights(0.9f, 0.8f);
+  const PairOptions negative_weights = {.source = negative_green, .destination = negative_green};
+  ASSERT_LT(PairBlock(kBGRA, kI444, negative_weights).params.rgb_to_yuv.y_mul_g, 0);
   for (const FormatPair& pair : listed_pairs()) {
     expect_equal_tiers(pair, kRandom, {.full_range = false}, /*slack=*/0);
     expect_equal_tiers(pair, kExtreme, {}, /*slack=*/1);

@@ -84,6 +84,11 @@ const KnownAnswer kKnownAnswers[] = {
     {Xyz, Yuv, 8, kBlack, {0, 128, 128}},
     {Xyz, Yuv, 8, grey(255), {255, 128, 127}, {kPortableFixed, kVectorFixed}},
     {Xyz, Yuv, 10, kBlack, {0, 512, 512}},
+    // A code moves with the order of the matrix's sums, or when its result, R'G'B' or chroma stay double.
+    {Rgb, Xyz, 16, {56976, 54296, 49962}, {53113, 54052, 52304}, {kVectorFloat}},
+    {Rgb, Xyz, 16, {51891, 28605, 2145}, {39936, 36605, 17039}, {kPortableFloat}},
+    {Yuv, Xyz, 16, {49343, 62362, 25687}, {50673, 45770, 40130}, {kPortableFloat}},
+    {Xyz, Yuv, 16, {7374, 6453, 31796}, {6276, 28783, 45492}, {kPortableFloat}},
 };
 
 // The colour as a format holds it, where it can; "Y32F" has answers of its own.

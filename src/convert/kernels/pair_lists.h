@@ -23,9 +23,20 @@ constexpr auto joined(const Lists&... lists) {
   return all;
 }
 
+// The lists of every depth from 9 to 16 bits.
+template <class PairsOfDepth>
+constexpr auto at_deep_depths(PairsOfDepth of) {
+  return joined(of(9), of(10), of(11), of(12), of(13), of(14), of(15), of(16));
+}
+
+// Of the vector records of colour arithmetic in float. They round otherwise than the portable ones, so the
+// step is part of the result: it says which pixels of a row get which.
+inline constexpr int kFloatColourStep = 4;
+inline constexpr bool kForceFloat = true;
+
 inline constexpr int kPortableOnly = 0;  // in place of a step: the pair has no vector record
 
-// A pair that only moves samples.
+// A pair that only moves samples. Its two records write the same bytes, whatever the step.
 template <class From, class To>
 constexpr FormatPair repacking(PixelFormat source, PixelFormat destination, int step) {
   const ConverterRecord vector =

@@ -10,7 +10,6 @@ using namespace format;
 using namespace layout;
 
 constexpr int kFixedStep = 8;
-constexpr bool kForceFloat = true;
 
 // X'Y'Z' to R'G'B' in 16-bit integers. It is too coarse for the engine, which builds no tables for it.
 struct XyzToRgbFixed {
@@ -53,7 +52,7 @@ constexpr FormatPair to_rgb(PixelFormat xyz, PixelFormat rgb) {
   constexpr RowKernel portable = row<Xyz, XyzToRgbFloat<double>, Rgb>;
   return {xyz, rgb,
           colour_entry(portable, portable, {row<Xyz, XyzToRgbFixed, Rgb>, kFixedStep},
-                       {row<Xyz, XyzToRgbFloat<float>, Rgb>, kXyzFloatStep}, kForceFloat)};
+                       {row<Xyz, XyzToRgbFloat<float>, Rgb>, kFloatColourStep}, kForceFloat)};
 }
 
 template <class Rgb, class Xyz>
@@ -61,7 +60,7 @@ constexpr FormatPair to_xyz(PixelFormat rgb, PixelFormat xyz) {
   constexpr RowKernel fixed = row<Rgb, Chain<WithinDepth, RgbToXyzFixed>, Xyz>;
   return {rgb, xyz,
           colour_entry(fixed, row<Rgb, Chain<WithinDepth, RgbToXyzFloat<double>>, Xyz>, {fixed, kFixedStep},
-                       {row<Rgb, Chain<WithinDepth, RgbToXyzFloat<float>>, Xyz>, kXyzFloatStep})};
+                       {row<Rgb, Chain<WithinDepth, RgbToXyzFloat<float>>, Xyz>, kFloatColourStep})};
 }
 
 template <class Rgb, class Xyz = Planes<u8>>
@@ -76,30 +75,29 @@ constexpr auto deep_planes(int bits) {
 // In fixed point the floats go through bytes.
 constexpr auto float_pairs() {
   using Xyz = Planes<u8>;
-  const ConverterEntry from_floats =
-      colour_entry(row<B32f, Chain<FloatsToBytes<double>, RgbToXyzFixed>, Xyz>,
-                   row<B32f, Chain<FractionsToIndices<double>, RgbToXyzFloat<double>>, Xyz>,
-                   {row<B32f, Chain<FloatsToBytes<float>, RgbToXyzFixed>, Xyz>, kFixedStep},
-                   {row<B32f, Chain<FractionsToIndices<float>, RgbToXyzFloat<float>>, Xyz>, kXyzFloatStep});
+  const ConverterEntry from_floats = colour_entry(
+      row<B32f, Chain<FloatsToBytes<double>, RgbToXyzFixed>, Xyz>,
+      row<B32f, Chain<FractionsToIndices<double>, RgbToXyzFloat<double>>, Xyz>,
+      {row<B32f, Chain<FloatsToBytes<float>, RgbToXyzFixed>, Xyz>, kFixedStep},
+      {row<B32f, Chain<FractionsToIndices<float>, RgbToXyzFloat<float>>, Xyz>, kFloatColourStep});
   const ConverterEntry to_floats =
       colour_entry(row<Xyz, Chain<XyzToRgbFloat<double>, BytesToFractions<double>>, B32f>,
                    row<Xyz, XyzToRgbLevels<double>, B32f>,
                    {row<Xyz, Chain<XyzToRgbFixed, BytesToFractions<float>>, B32f>, kFixedStep},
-                   {row<Xyz, XyzToRgbLevels<float>, B32f>, kXyzFloatStep}, kForceFloat);
+                   {row<Xyz, XyzToRgbLevels<float>, B32f>, kFloatColourStep}, kForceFloat);
   return joined(FormatPair{kB32F, kPXY8, from_floats}, FormatPair{kPXY8, kB32F, to_floats});
 }
 
 }  // namespace
 
 std::span<const FormatPair> xyz_rgb_pairs() {
-  static constexpr auto kPairs = joined(
-      to_and_from_xyz<Bgra>(kBGRA), to_and_from_xyz<Argb>(kARGB), to_and_from_xyz<Bgr4>(kBGR4),
-      to_and_from_xyz<Bgr3>(kBGR3), to_and_from_xyz<R555>(kR555), to_and_from_xyz<R565>(kR565),
-      to_and_from_xyz<Planes<u8>>(kR24P), to_xyz<Rgb3, Planes<u8>>(kRGB3, kPXY8), float_pairs(),
-      to_and_from_xyz<Bgr3, Xyz8>(kBGR3, kXYZ8), to_and_from_xyz<Planes<u8>, Xyz8>(kR24P, kXYZ8),
-      to_rgb<Xyz8, Bgra>(kXYZ8, kBGRA), to_rgb<Xyz8, Bgr4>(kXYZ8, kBGR4),
-      to_rgb<Planes<u16>, Dpx10>(planar_xyz(10), kDPX10), deep_planes(9), deep_planes(10), deep_planes(11),
-      deep_planes(12), deep_planes(13), deep_planes(14), deep_planes(15), deep_planes(16));
+  static constexpr auto kPairs =
+      joined(to_and_from_xyz<Bgra>(kBGRA), to_and_from_xyz<Argb>(kARGB), to_and_from_xyz<Bgr4>(kBGR4),
+             to_and_from_xyz<Bgr3>(kBGR3), to_and_from_xyz<R555>(kR555), to_and_from_xyz<R565>(kR565),
+             to_and_from_xyz<Planes<u8>>(kR24P), to_xyz<Rgb3, Planes<u8>>(kRGB3, kPXY8), float_pairs(),
+             to_and_from_xyz<Bgr3, Xyz8>(kBGR3, kXYZ8), to_and_from_xyz<Planes<u8>, Xyz8>(kR24P, kXYZ8),
+             to_rgb<Xyz8, Bgra>(kXYZ8, kBGRA), to_rgb<Xyz8, Bgr4>(kXYZ8, kBGR4),
+             to_rgb<Planes<u16>, Dpx10>(planar_xyz(10), kDPX10), at_deep_depths(deep_planes));
   return kPairs;
 }
 

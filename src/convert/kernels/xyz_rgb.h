@@ -9,9 +9,6 @@
 namespace h264 {
 namespace {
 
-// Says which pixels of a row get which arithmetic.
-inline constexpr int kXyzFloatStep = 4;
-
 inline int max_code(const FormatParams& params) { return (1 << params.bits) - 1; }
 
 // A word can hold more than a code, and the first table ends at the highest code.

@@ -20,26 +20,26 @@ constexpr float kHalf = 0.5f;  // chroma as a fraction lies within this of 0
 // YUV to the indices of a first table with an entry for every 16-bit value.
 template <class Real>
 struct YuvToIndices {
+  // The vector record's, where the portable one has 257: its white stays a little below the table's end.
+  static constexpr float kSingleByteScale = 256;
+
   explicit YuvToIndices(const FormatParams& params)
       : colour(params),
         scale(params.index_scale),
-        shifts_bytes(std::is_same_v<Real, float> && params.bits == 8) {}
+        code_scale(std::is_same_v<Real, float> && params.bits == 8 ? kSingleByteScale : scale) {}
 
-  // In single precision white bytes stay a little below the table's end.
-  Pixel<int> operator()(Pixel<int> yuv) const {
-    return indices(colour.unrounded(yuv), shifts_bytes ? 256 : scale);
-  }
+  Pixel<int> operator()(Pixel<int> yuv) const { return indices(colour.unrounded(yuv), code_scale); }
   Pixel<int> operator()(Pixel<float> yuv) const {
     return indices(colour.unrounded(yuv.first, yuv.second, yuv.third), scale);
   }
 
+  // Both arithmetics go on from R'G'B' in single precision.
   static Pixel<int> indices(Pixel<Real> rgb, Real factor) {
     return each_component(rgb, [&](float value) { return nearest_code(value * factor, 0, kLinearWhite); });
   }
 
   YuvToRgbFloat<Real> colour;
-  float scale;
-  bool shifts_bytes;
+  float scale, code_scale;
 };
 
 // R'G'B' in 0..1 to codes: chroma is raised by a half, then all are scaled. With deep samples that floors
@@ -122,7 +122,7 @@ constexpr FormatPair to_xyz(PixelFormat yuv, PixelFormat xyz) {
   constexpr RowKernel fixed = row<Yuv, YuvToXyzFixed<Pel>, Xyz>;
   return {yuv, xyz,
           colour_entry(fixed, row<Yuv, YuvToXyzFloat<double>, Xyz>, {fixed, kFixedStep<Pel>},
-                       {row<Yuv, YuvToXyzFloat<float>, Xyz>, kXyzFloatStep}, kForcesFloat<Pel>)};
+                       {row<Yuv, YuvToXyzFloat<float>, Xyz>, kFloatColourStep}, kForcesFloat<Pel>)};
 }
 
 template <class Xyz, class Yuv, class Pel = u8>
@@ -132,7 +132,7 @@ constexpr FormatPair to_yuv(PixelFormat xyz, PixelFormat yuv) {
           colour_entry(row<Xyz, XyzToYuvFixed<Pel, double>, Yuv>,
                        row<Xyz, Chain<XyzToRgbLevels<double>, FractionsToYuv<double>>, Yuv>,
                        {row<Xyz, XyzToYuvFixed<Pel, float>, Yuv>, kFixedStep<Pel>},
-                       {row<Xyz, Chain<XyzToRgbLevels<float>, VectorEnding>, Yuv>, kXyzFloatStep},
+                       {row<Xyz, Chain<XyzToRgbLevels<float>, VectorEnding>, Yuv>, kFloatColourStep},
                        kForcesFloat<Pel>)};
 }
 
@@ -152,12 +152,12 @@ constexpr auto float_pairs() {
       colour_entry(row<Y32f, Chain<FloatYuvToBytes<double>, YuvToXyzFixed<u8>>, Xyz>,
                    row<Y32f, YuvToXyzFloat<double>, Xyz>,
                    {row<Y32f, Chain<FloatYuvToBytes<float>, YuvToXyzFixed<u8>>, Xyz>, kStep},
-                   {row<Y32f, YuvToXyzFloat<float>, Xyz>, kXyzFloatStep});
-  const ConverterEntry to_floats =
-      colour_entry(row<Xyz, Chain<XyzToYuvFixed<u8, double>, BytesToFloatYuv<double>>, Y32f>,
-                   row<Xyz, Chain<XyzToRgbLevels<double>, FractionsToFloatYuv<double>>, Y32f>,
-                   {row<Xyz, Chain<XyzToYuvFixed<u8, float>, BytesToFloatYuv<float>>, Y32f>, kStep},
-                   {row<Xyz, Chain<XyzToRgbLevels<float>, FractionsToFloatYuv<float>>, Y32f>, kXyzFloatStep});
+                   {row<Y32f, YuvToXyzFloat<float>, Xyz>, kFloatColourStep});
+  const ConverterEntry to_floats = colour_entry(
+      row<Xyz, Chain<XyzToYuvFixed<u8, double>, BytesToFloatYuv<double>>, Y32f>,
+      row<Xyz, Chain<XyzToRgbLevels<double>, FractionsToFloatYuv<double>>, Y32f>,
+      {row<Xyz, Chain<XyzToYuvFixed<u8, float>, BytesToFloatYuv<float>>, Y32f>, kStep},
+      {row<Xyz, Chain<XyzToRgbLevels<float>, FractionsToFloatYuv<float>>, Y32f>, kFloatColourStep});
   return joined(FormatPair{kY32F, kPXY8, from_floats}, FormatPair{kPXY8, kY32F, to_floats});
 }
 
@@ -167,8 +167,7 @@ std::span<const FormatPair> xyz_yuv_pairs() {
   static constexpr auto kPairs =
       joined(to_and_from_xyz<Planes<u8>>(kI444), to_and_from_xyz<Vuya>(kVUYA), to_and_from_xyz<Ayuv>(kAYUV),
              float_pairs(), to_and_from_xyz<Planes<u8>, Xyz8>(kI444, kXYZ8), to_xyz<Vuya, Xyz8>(kVUYA, kXYZ8),
-             deep_planes(9), deep_planes(10), deep_planes(11), deep_planes(12), deep_planes(13),
-             deep_planes(14), deep_planes(15), deep_planes(16));
+             at_deep_depths(deep_planes));
   return kPairs;
 }
 

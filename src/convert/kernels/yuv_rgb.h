@@ -15,7 +15,8 @@ struct FixedPoint {
   using Word = std::conditional_t<sizeof(Pel) == 1, i16, i32>;
   using Product = std::conditional_t<sizeof(Pel) == 1, i32, i64>;
 
-  // Each term is floored by itself, before any sum.
+  // Each term is floored by itself, before any sum. A value that outgrows its word wraps as in the lanes;
+  // format_params.cpp looks for that, and runs such weights in float.
   static Product term(Product value, int pre_shift, int multiplier) {
     const Product raised = static_cast<Word>(static_cast<u32>(value) << pre_shift);
     return raised * static_cast<Word>(multiplier) >> (8 * sizeof(Word));

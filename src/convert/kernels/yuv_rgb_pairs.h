@@ -8,13 +8,10 @@
 namespace h264 {
 namespace {
 
-// The two float arithmetics differ, so this step says which pixels of a row get which.
-inline constexpr int kYuvRgbFloatStep = 4;
-
 template <class From, template <class> class Float, class To>
 constexpr ConverterEntry yuv_rgb_entry(RowKernel portable_fixed, ConverterRecord vector_fixed) {
   return colour_entry(portable_fixed, row<From, Float<double>, To>, vector_fixed,
-                      {row<From, Float<float>, To>, kYuvRgbFloatStep});
+                      {row<From, Float<float>, To>, kFloatColourStep});
 }
 
 template <class From, class LanesOp, template <class> class Float, class To>
@@ -51,10 +48,9 @@ constexpr auto deep_planes(int bits) {
 constexpr auto float_colours() {
   using layout::B32f;
   using Yuv = layout::Planes<u8>;
-  constexpr bool kForceFloat = true;
   constexpr ConverterRecord to_yuv = {row<B32f, Chain<FloatsToBytes<float>, RgbToYuvFloat<float>>, Yuv>,
-                                      kYuvRgbFloatStep};
-  constexpr ConverterRecord to_rgb = {row<Yuv, YuvToRgbFractions<float>, B32f>, kYuvRgbFloatStep};
+                                      kFloatColourStep};
+  constexpr ConverterRecord to_rgb = {row<Yuv, YuvToRgbFractions<float>, B32f>, kFloatColourStep};
   constexpr RowKernel portable_to_rgb = row<Yuv, YuvToRgbFractions<double>, B32f>;
   return joined(FormatPair{format::kB32F, format::kI444,
                            colour_entry(row<B32f, Chain<FloatsToBytes<double>, RgbToYuvFixed<u8>>, Yuv>,
@@ -72,9 +68,7 @@ constexpr auto yuv_rgb_pairs() {
                 byte_colours<R555>(kR555), byte_colours<R565>(kR565), byte_colours<Planes<u8>>(kR24P),
                 byte_colours<Bgra, Vuya>(kBGRA, kVUYA), byte_colours<Bgra, Ayuv>(kBGRA, kAYUV),
                 byte_colours<Argb, Vuya>(kARGB, kVUYA), byte_colours<Argb, Ayuv>(kARGB, kAYUV),
-                float_colours(), deep_colours<Dpx10>(kDPX10, 10), deep_planes(9), deep_planes(10),
-                deep_planes(11), deep_planes(12), deep_planes(13), deep_planes(14), deep_planes(15),
-                deep_planes(16));
+                float_colours(), deep_colours<Dpx10>(kDPX10, 10), at_deep_depths(deep_planes));
 }
 
 }  // namespace
