@@ -330,6 +330,7 @@ typedef struct ReencodeSideInfo {
   struct ReencodeSideInfo* next;
 } ReencodeSideInfo;
 #define H264_SIDE_COMPRESSED 1 /* the frame is a piece of an H.264 byte stream */
+#define H264_SIDE_PREVIEW_PICTURE 2 /* a bit of the fourth record's kind, see below */
 #define H264_SIDE_PRECODED 9   /* the frame is a finished intra access unit */
 
 typedef enum ReencodeMode {

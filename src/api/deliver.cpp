@@ -183,19 +183,18 @@ void EncodingSession::WriteFiller(Flight& f) {
 
 void EncodingSession::Output(Flight& f) {
   EncFrameContext& c = *f.context;
-  UpdateStatistics(f);
+  UpdateStatistics(c, queue_.slot_count());
   if (current().CalcQuality && !f.precoded) PublishQuality(f);
   if (callback_ && !f.precoded && !(c.flags & kPicFirstField)) DeliverPreviews(c);
   DeliverUnit(f);
   composer_.CommitDelivery(c);
 }
 
-void EncodingSession::UpdateStatistics(Flight& f) {
-  const EncFrameContext& c = *f.context;
+void EncodingSession::UpdateStatistics(const EncFrameContext& c, int pictures_at_once) {
   const std::lock_guard lock(statistics_mutex_);
   EncoderStatistics& s = statistics_;
-  const u64 now = read_time_counter(c.settings.PreciseTimeMeasurement);
-  s.encoding_time += (now - c.start_stamp) / queue_.slot_count();
+  const u64 now = read_time_counter(current().PreciseTimeMeasurement);
+  s.encoding_time += (now - c.start_stamp) / pictures_at_once;
   s.total_time = now - start_time_;
   if (!(c.flags & kPicFirstField)) ++s.frames_coded;
   s.duration_sum += c.duration;
@@ -362,6 +361,8 @@ void EncodingSession::DeliverUnit(Flight& f) {
   const i64 time_base = c.frame->time_base + s.PulldownPicNumOffset;
   u.pts = time_base + c.pts;
   u.dts = time_base + c.dts;
+  next_dts_ = u.dts + u.duration;
+  compressed_end_.reset();
   u.kind = c.source_mode;
   u.near_key_point = c.frame->analysis ? c.frame->analysis->near_key_point : 0;
   u.pic_struct = c.pic_struct;

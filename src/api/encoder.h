@@ -3,6 +3,7 @@
 
 #include <cstdio>
 
+#include "h264outvideo/h264outvideo.h"
 #include "records/coded_unit.h"
 #include "records/source_frame.h"
 #include "runtime/cpu.h"
@@ -18,6 +19,8 @@ class IVideoCallback {
   virtual ~IVideoCallback() = default;
   virtual int DeliverAccessUnit(CodedUnitInfo& unit) = 0;         // 0 written, 1 refused
   virtual int DeliverPreview(const PreviewRequest& request) = 0;  // 0, or -1
+
+  DecodedPictureHook preview_hook = nullptr;  // sees the frames of compressed input
 };
 
 enum class EncoderState : int { Constructed = 0, Ready = 1, Closed = 2 };
@@ -68,6 +71,11 @@ class CVideoEncoderAVC {
 
   int PutFrame(const FrameDescriptor& frame);  // 0, 4 not ready, or the input queue's refusal
   void Flush();                                // returns when everything has been delivered
+  // Compressed input, while no picture is in the queue. False comes after an error line: there is no
+  // decoder module, or input was dropped. The user data that mode 2 finds goes with the frame's PutFrame.
+  bool OpenCompressed(ReencodeMode mode);
+  bool PutCompressed(const FrameDescriptor& frame, ReencodeMode mode);
+  bool DrainCompressed();
   void ResetQueue();
   // Writes the parameter sets: 0, -1 no memory, -2 no buffer, 2 too small. `size` takes the bytes needed.
   int GetParameterSets(u8* buffer, i32& size);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "reencode/driver.h"
 #include "runtime/clock.h"
 
 namespace h264 {
@@ -79,6 +80,7 @@ int EncodingSession::Init(IVideoCallback* callback, i64 first_time) {
   if (const int r = composer_.Init(coding, settings_.pps(), allocator_)) return r;
   if (const int r = dpb_.Init(coding, in_flight)) return r;
 
+  next_dts_ = first_time + s.PulldownPicNumOffset;
   converter_ = cc_create(printers_.get_rc);
   statistics_.frame_rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
   start_time_ = read_time_counter(s.PreciseTimeMeasurement);
@@ -90,7 +92,7 @@ int EncodingSession::Start(i64 first_time) {
   stop_ = false;
   settings_.EndSequence();
   if (settings_.HasDueChange(0)) TakeOverChange(0);  // the input queue reads the settings now
-  int result = source_->Start(first_time);
+  int result = source_->Start(std::max(first_time, compressed_end_.value_or(first_time)));
   if (result == 0 && !loop_->Fork(RunLoop, this)) result = 2;
   if (result != 0) source_->Abort();  // frames are refused, and nobody waits for them
   return result;
@@ -120,7 +122,7 @@ int EncodingSession::PutFrame(const FrameDescriptor& frame) {
     const std::lock_guard lock(statistics_mutex_);
     ++statistics_.frames_received;
   }
-  return source_->PutFrame(frame);
+  return frame.side_info && !frame.compressed ? QueueWithExtractedSei(frame) : source_->PutFrame(frame);
 }
 
 // ---- The loop --------------------------------------------------------------------------------------

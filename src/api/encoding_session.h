@@ -7,6 +7,7 @@
 
 #include <deque>
 #include <mutex>
+#include <optional>
 
 #include "api/encoder.h"
 #include "api/precoded.h"
@@ -17,6 +18,7 @@
 #include "pipeline/inque/src_queue.h"
 #include "ratecontrol/aq_map.h"
 #include "ratecontrol/rate_control.h"
+#include "reencode/output.h"
 #include "syntax/headers/composer.h"
 
 namespace h264 {
@@ -40,7 +42,9 @@ struct Flight {
   i64 unit_bits() const { return slot->output.bits_written() - foreign_bits + pad_bits; }
 };
 
-class EncodingSession {
+class ReencodeDriver;
+
+class EncodingSession final : private ReencodeOutput {
  public:
   EncodingSession(SettingsState& settings, const PrinterTable& printers, CExtAllacator allocator);
   ~EncodingSession();
@@ -53,6 +57,9 @@ class EncodingSession {
   void Flush();
   void WriteEndOfStream();
   int PutFrame(const FrameDescriptor& frame);
+  bool OpenCompressed(ReencodeMode mode);
+  bool PutCompressed(const FrameDescriptor& frame, ReencodeMode mode);
+  bool DrainCompressed();
   void ResetQueue();
   void RepeatParameterSets() { repeat_parameter_sets_ = true; }
   i64 NextFrame() { return source_ ? source_->GetFrameCounter() : 0; }
@@ -87,12 +94,19 @@ class EncodingSession {
   void WarnOfOverrun(const EncFrameContext& c);
   void WriteFiller(Flight& f);
   void Output(Flight& f);
-  void UpdateStatistics(Flight& f);
+  void UpdateStatistics(const EncFrameContext& c, int pictures_at_once);
   void PublishQuality(Flight& f);
   template <class Pel>
   void MeasureQuality(const EncFrameContext& c);
   void DeliverPreviews(const EncFrameContext& c);
   void DeliverUnit(Flight& f);
+
+  // Compressed input, on the host's thread while the loop has nothing to do.
+  ReencodeTiming PlanTiming(const ReencodedFrame& frame, int picture) const override;
+  bool DeliverFrame(const ReencodedFrame& frame) override;
+  i32 ReportPicture(const ReencodedFrame& frame, int picture);  // returns its coding number
+  void PreviewCompressed(const FrameDescriptor& frame);
+  int QueueWithExtractedSei(FrameDescriptor frame);
 
   const EncSettings& current() const { return settings_.settings(); }
 
@@ -120,6 +134,10 @@ class EncodingSession {
   double clock_change_ = 1;  // old clock tick in new ones, until an IDR picture has gone over to them
   PrecodedState precoded_;
   double size_ratio_[4] = {1, 1, 1, 1};  // written bits for one estimated bit, by picture type
+
+  HostPtr<ReencodeDriver> compressed_;  // from the first frame of compressed input on
+  i32 next_dts_ = 0;                    // fields, as the next one: behind the last unit of either road
+  std::optional<i32> compressed_end_;   // the latest time of compressed input since our own last picture
 
   mutable std::mutex statistics_mutex_;
   EncoderStatistics statistics_;

@@ -15,6 +15,7 @@ struct FrameOptions {
   UserDataRecord* user_data = nullptr;
   i32 pic_struct = 0;
   ReencodeSideInfo* side_info = nullptr;
+  DecodedPictureInfo* preview_picture = nullptr;
   bool force_key_picture = false;
 };
 
@@ -60,6 +61,12 @@ void check_preview(EncoderHandle& handle, const PreviewFrame* frame) {
       fourcc_text(frame->fourcc).data());
 }
 
+// It hangs on the fourth record of the side information.
+DecodedPictureInfo* find_preview_picture(const ReencodeSideInfo* info) {
+  for (int i = 0; info && i < 3; ++i) info = info->next;
+  return info && (info->kind & H264_SIDE_PREVIEW_PICTURE) ? static_cast<DecodedPictureInfo*>(info->data) : nullptr;
+}
+
 // The order of the words is the order of these lines.
 FrameOptions read_options(EncoderHandle& handle, u32 options, const uintptr_t* words) {
   FrameOptions result;
@@ -70,13 +77,12 @@ FrameOptions read_options(EncoderHandle& handle, u32 options, const uintptr_t* w
     out = (std::remove_reference_t<decltype(out)>)(*words++);
     return true;
   };
-  const bool writes_sei = handle.settings.StreamType >= 1 && handle.settings.StreamType != 3;
 
   take(H264_FRAME_SOURCE_PREVIEW, handle.source_preview);
   if (take(H264_FRAME_RECON_PREVIEW, handle.recon_preview)) check_preview(handle, handle.recon_preview);
   take(H264_FRAME_IDR_USER_DATA, result.idr_user_data);
   take(H264_FRAME_USER_DATA, result.user_data);
-  if (!writes_sei) result.idr_user_data = result.user_data = nullptr;
+  if (!writes_user_data(handle.settings)) result.idr_user_data = result.user_data = nullptr;
   if (const BufferLevel* level = nullptr; take(H264_FRAME_BUFFER_LEVEL, level) && level)
     set_buffer_level(handle, level->level);
   take(H264_FRAME_USER_INFO, handle.user_info);
@@ -86,13 +92,23 @@ FrameOptions read_options(EncoderHandle& handle, u32 options, const uintptr_t* w
     result.pic_struct = *code <= 8 ? *code : 0;
   take(H264_FRAME_TAG, handle.frame_tag);
   take(H264_FRAME_SIDE_INFO, result.side_info);
+  if (options & (H264_FRAME_SOURCE_PREVIEW | H264_FRAME_RECON_PREVIEW))
+    result.preview_picture = find_preview_picture(result.side_info);
   return result;
 }
 
-// Pre-coded units and compressed input come in place of a picture.
-bool has_picture(const ReencodeSideInfo* info) {
-  return !info || (info->kind != H264_SIDE_PRECODED && info->mode == H264_REENCODE_EXTRACT_SEI);
+InputRoad road_of(const ReencodeSideInfo* info) {
+  if (!info) return InputRoad::Ordinary;
+  if (info->kind == H264_SIDE_PRECODED) return InputRoad::Precoded;
+  if (info->kind != H264_SIDE_COMPRESSED) return InputRoad::None;
+  const bool known = info->mode == H264_REENCODE_PASS_THROUGH || info->mode == H264_REENCODE_EXTRACT_SEI;
+  return known ? static_cast<InputRoad>(info->mode) : InputRoad::Transrate;
 }
+
+// Pre-coded units and compressed input come in place of a picture.
+bool has_picture(InputRoad road) { return road == InputRoad::Ordinary || road == InputRoad::ExtractSei; }
+bool uses_queue(InputRoad road) { return has_picture(road) || road == InputRoad::Precoded; }
+bool is_compressed(InputRoad road) { return road != InputRoad::Ordinary && road != InputRoad::Precoded; }
 
 // Plane 0 alone is one contiguous buffer; otherwise every plane of the format must be there.
 bool has_all_planes(const InputVideoFrame& frame) {
@@ -136,12 +152,9 @@ FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, co
   for (UserDataRecord* list : {d.idr_user_data, d.frame_user_data})
     if (list) list->flags = 1;  // lent for this call only
   d.host_word = handle.frame_tag;
-  if (const ReencodeSideInfo* info = options.side_info) {
-    d.side_info = info;
-    d.side_info2 = info->next;
-    d.side_info3 = info->next ? info->next->next : nullptr;
-    d.compressed = !has_picture(info);
-  }
+  d.side_info = options.side_info;
+  d.preview_picture = options.preview_picture;
+  d.compressed = !has_picture(road_of(options.side_info));
   d.single_buffer = frame.plane[0].data && !frame.plane[1].data && !frame.plane[2].data;
   d.width = frame.plane[0].width;
   d.height = frame.plane[0].height;
@@ -153,51 +166,50 @@ FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, co
   return d;
 }
 
-// A pre-coded unit stands between two sequences of our own: the next picture begins a new one.
-void follow_side_info(EncoderHandle& handle, const ReencodeSideInfo* info) {
-  if (info) {
-    handle.last_side_kind = info->kind;
-    handle.last_side_mode = info->mode == 1 || info->mode == 2 ? info->mode : 3;
-    return;
-  }
-  if (handle.last_side_kind) {
-    handle.encoder.Flush();
-    handle.flushed = true;
-    handle.last_side_kind = 0;
+// The old road delivers all that it has before the new one begins, and pictures of our own go on with a new
+// sequence. Only pre-coded units line up behind ordinary pictures. False when the old road dropped a picture.
+bool change_road(EncoderHandle& handle, InputRoad road) {
+  const InputRoad old = std::exchange(handle.last_road, road);
+  if (old == road || old == InputRoad::None || (old == InputRoad::Ordinary && road == InputRoad::Precoded))
+    return true;
+  handle.encoder.Flush();
+  handle.flushed = true;
+  const bool drained = handle.encoder.DrainCompressed();
+  if (uses_queue(road)) {
     handle.encoder.Finish();
     handle.encoder.AdvanceParameterSetIds();
     handle.encoder.Start(handle.session.last_reference);
   }
-  handle.last_side_mode = 0;
+  return drained;
 }
 
-int put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, const uintptr_t* words) {
-  frame.plane[0].width &= ~1;
-  frame.plane[0].height &= ~1;
-  const FrameOptions options = read_options(handle, option_bits, words);
-  const ReencodeSideInfo* info = options.side_info;
-  if (info && info->kind != H264_SIDE_PRECODED) {
-    handle.printers.err_printf("H.264/AVC Error: compressed input isn't supported.");
-    return 1;
+bool check_picture(EncoderHandle& handle, const InputVideoFrame& frame) {
+  if (check_input_fourcc(frame.plane[0].width, frame.plane[0].height, frame.fourcc) != 0) {
+    handle.printers.err_printf("H.264/AVC Error: %s color space isn't supported", fourcc_text(frame.fourcc).data());
+    return false;
   }
-  follow_side_info(handle, info);
+  if (has_all_planes(frame)) return true;
+  handle.printers.err_printf("H.264/AVC Error: failed to attach video data.");
+  return false;
+}
 
-  if (has_picture(info)) {
-    if (check_input_fourcc(frame.plane[0].width, frame.plane[0].height, frame.fourcc) != 0) {
-      handle.printers.err_printf("H.264/AVC Error: %s color space isn't supported",
-                                 fourcc_text(frame.fourcc).data());
-      return 1;
-    }
-    if (!has_all_planes(frame)) {
-      handle.printers.err_printf("H.264/AVC Error: failed to attach video data.");
-      return 1;
-    }
+bool check_side_info(EncoderHandle& handle, const ReencodeSideInfo* info) {
+  const InputRoad road = road_of(info);
+  if (road == InputRoad::None) {
+    handle.printers.err_printf("H.264/AVC Error: side information of kind %d isn't supported.", info->kind);
+    return false;
   }
+  const auto* chunk = is_compressed(road) ? static_cast<const ReencodeInputChunk*>(info->data) : nullptr;
+  if (!chunk || chunk->length == 0 || (chunk->length > 0 && chunk->data)) return true;
+  handle.printers.err_printf("H.264/AVC Error: a chunk of compressed input has a negative length or no data.");
+  return false;
+}
 
-  const int result = handle.encoder.PutFrame(describe(handle, frame, options));
+bool queue_frame(EncoderHandle& handle, const FrameDescriptor& frame) {
+  const int result = handle.encoder.PutFrame(frame);
   if (result == 0) {
     handle.flushed = false;
-    return 0;
+    return true;
   }
   static constexpr const char* kFormats[] = {"I400", "I420", "I422", "I444"};
   if (result == kFrameNotDescribed)
@@ -207,7 +219,25 @@ int put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, co
                                kFormats[handle.settings.ChromaFormat & 3]);
   else
     handle.printers.err_printf("H.264/AVC Error: failed to attach video data.");
-  return 1;
+  return false;
+}
+
+bool put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, const uintptr_t* words) {
+  frame.plane[0].width &= ~1;
+  frame.plane[0].height &= ~1;
+  const FrameOptions options = read_options(handle, option_bits, words);
+  if (!check_side_info(handle, options.side_info)) return false;
+  const InputRoad road = road_of(options.side_info);
+  bool whole = change_road(handle, road);
+  if (has_picture(road) && !check_picture(handle, frame)) return false;
+
+  const FrameDescriptor descriptor = describe(handle, frame, options);
+  if (is_compressed(road)) {
+    const auto mode = static_cast<ReencodeMode>(road);
+    if (!handle.encoder.OpenCompressed(mode)) return false;
+    whole &= handle.encoder.PutCompressed(descriptor, mode);
+  }
+  return (!uses_queue(road) || queue_frame(handle, descriptor)) && whole;
 }
 
 }  // namespace
@@ -220,7 +250,7 @@ int32_t h264OutVideoPutFrameV(EncoderHandle* handle, InputVideoFrame* frame, uin
   int result = 1;
   if (!handle->callback.ended() && handle->session.stream) {
     try {
-      result = put_frame(*handle, *frame, options, words);
+      result = put_frame(*handle, *frame, options, words) ? 0 : 1;
     } catch (const std::bad_alloc&) {
       handle->printers.err_printf("H.264/AVC Error: failed to attach video data.");
     }

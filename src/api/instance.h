@@ -6,6 +6,13 @@
 #include "api/output.h"
 #include "runtime/module.h"
 
+namespace h264 {
+
+// The way that a frame takes, by its side information. Those of compressed input have their modes' numbers.
+enum class InputRoad { None, PassThrough, ExtractSei, Transrate, Ordinary, Precoded };
+
+}  // namespace h264
+
 // Named by the public header, so it lives outside the namespace.
 struct EncoderHandle {
   EncoderHandle(const h264::PrinterTable& table);
@@ -20,7 +27,6 @@ struct EncoderHandle {
   h264::AlignedBuffer<h264::u8> stat_in, stat_out;  // two-pass statistics
 
   h264::OutputSession session;
-  DecodedPictureHook decoded_picture_hook = nullptr;
 
   // Given with a frame and kept until they are replaced.
   PreviewFrame* source_preview = nullptr;
@@ -30,8 +36,7 @@ struct EncoderHandle {
 
   const ChapterEntry* chapters = nullptr;
   h264::i64 field_offset = 0;     // fields that the host asked to skip
-  h264::i32 last_side_kind = 0;   // of the last frame's side information; 0 none
-  h264::i32 last_side_mode = -1;  // -1: no frame yet in this session
+  h264::InputRoad last_road = h264::InputRoad::None;
   h264::i32 fullness_units = 0;
   bool flushed = false;  // everything was delivered since the last accepted frame
 

@@ -104,7 +104,7 @@ int read_options(EncoderHandle& handle, u32 options, const uintptr_t* words) {
   if ((options & H264_INIT_CHAPTERS) && words)
     handle.chapters = reinterpret_cast<const ChapterEntry*>(*words++);
   if ((options & H264_INIT_PREVIEW_HOOK) && words)
-    handle.decoded_picture_hook = reinterpret_cast<DecodedPictureHook>(*words++);
+    handle.callback.preview_hook = reinterpret_cast<DecodedPictureHook>(*words++);
   return 0;
 }
 
@@ -117,8 +117,7 @@ void reset_session(EncoderHandle& handle, OutputStream* stream) {
   handle.user_info = nullptr;
   handle.frame_tag = 0;
   handle.field_offset = 0;
-  handle.last_side_kind = 0;
-  handle.last_side_mode = -1;
+  handle.last_road = InputRoad::None;
   handle.flushed = false;
 }
 
@@ -128,6 +127,7 @@ int finish_session(EncoderHandle& handle, bool abort) {
     handle.encoder.Flush();
     handle.flushed = true;
   }
+  const bool drained = handle.callback.ended() || handle.encoder.DrainCompressed();
   if (ready) {
     handle.encoder.Finish();
     handle.encoder.WriteEndOfStream();
@@ -137,7 +137,7 @@ int finish_session(EncoderHandle& handle, bool abort) {
   if (handle.settings.Pass == 2 && handle.settings.StatFile[0])
     remove_statistics_file(handle.settings.StatFile);
   if (handle.session.multipass) ask(handle.session.multipass, H264_PASS_END);
-  return closed != 0 || (ready && handle.callback.ended());
+  return closed != 0 || !drained || (ready && handle.callback.ended());
 }
 
 }  // namespace
@@ -182,9 +182,10 @@ int32_t h264OutVideoFlush(EncoderHandle* handle, uint32_t abort) {
     return handle->callback.ended();
   }
   handle->printers.inf_printf("H.264/AVC: Abort");
+  const bool drained = handle->callback.ended() || handle->encoder.DrainCompressed();
   handle->encoder.Finish();
   handle->encoder.ResetQueue();
-  return handle->callback.ended() || handle->encoder.Start(handle->session.last_reference) != 0;
+  return handle->callback.ended() || handle->encoder.Start(handle->session.last_reference) != 0 || !drained;
 }
 
 int32_t h264OutVideoDone(EncoderHandle* handle, uint32_t abort) {

@@ -200,14 +200,7 @@ void CEncQueue::prepare_frame_context(EncFrameContext& c, SourceFrameData& frame
   }
 
   c.duration = info.duration / pictures;
-  c.start_time = running_time_;
-  running_time_ += c.duration;
-  c.cpb_removal_delay = static_cast<i32>(c.start_time - gop_start_);
-  if (starts_buffering_period(c)) {
-    c.flags |= kPicGopStart;
-    gop_start_ = c.start_time;
-  }
-  c.gop_time = static_cast<i32>(c.start_time - gop_start_);
+  AdvanceClock(c, starts_buffering_period(c));
   c.dpb_output_delay = frame.analysis ? frame.analysis->output_delay : 0;
 
   set_source_planes(c, frame.picture, coding_->deep());
@@ -216,6 +209,23 @@ void CEncQueue::prepare_frame_context(EncFrameContext& c, SourceFrameData& frame
   c.lookahead_depth = source_->LookaheadDepth();
   c.end_in_sight = static_cast<i32>(c.lookahead.size()) < c.lookahead_depth;
   c.pictures_left = (static_cast<i32>(c.lookahead.size()) + 1) * pictures - second;
+}
+
+void CEncQueue::AdvanceClock(EncFrameContext& c, bool starts_period) {
+  c.start_time = running_time_;
+  c.cpb_removal_delay = NextRemovalDelay();
+  running_time_ += c.duration;
+  if (starts_period) {
+    c.flags |= kPicGopStart;
+    gop_start_ = c.start_time;
+  }
+  c.gop_time = static_cast<i32>(c.start_time - gop_start_);
+}
+
+void CEncQueue::CountForeignPicture(EncFrameContext& c) {
+  c.coding_number = 2 * fetched_frames_ + !c.opens_frame();
+  AdvanceClock(c, c.is_idr());
+  if (!(c.flags & kPicFirstField)) ++fetched_frames_;
 }
 
 void CEncQueue::ReleaseFrame(EncFrameContext* context) {

@@ -25,6 +25,13 @@ class CEncQueue {
   // The picture is delivered. The last one of a source frame gives that back.
   void ReleaseFrame(EncFrameContext* context);
 
+  // A picture that never was in the queue takes its turn, while the queue is empty. It has its flags and its
+  // duration, and gets its coding number and its times.
+  void CountForeignPicture(EncFrameContext& context);
+  // Of the next picture, in ticks: since the session began, and since the last buffering period did.
+  i64 NextStartTime() const { return running_time_; }
+  i32 NextRemovalDelay() const { return static_cast<i32>(running_time_ - gop_start_); }
+
   // A new sequence begins: coding numbers go on from `first_frame`.
   void ResetCounters(i64 first_frame = 0) { fetched_frames_ = first_frame; }
   // After a change of the scaling lists, while no picture is in coding.
@@ -38,6 +45,7 @@ class CEncQueue {
  private:
   bool FetchFromInput(bool may_block);
   void PrepareNext(SourceFrameData& frame, u32 flags, i32 type, const std::vector<LookaheadEntry>& following);
+  void AdvanceClock(EncFrameContext& c, bool starts_period);
   void prepare_frame_context(EncFrameContext& c, SourceFrameData& frame, u32 flags, i32 type);
 
   const CExtAllacator allocator_;

@@ -5,7 +5,10 @@
 #include "runtime/types.h"
 #include "settings/coding_context.h"
 
-struct UserDataRecord;  // the host's record, include/h264outvideo/h264outvideo.h
+// The host's records, include/h264outvideo/h264outvideo.h
+struct DecodedPictureInfo;
+struct ReencodeSideInfo;
+struct UserDataRecord;
 
 namespace h264 {
 
@@ -40,10 +43,8 @@ struct FrameDescriptor {
   UserDataRecord* idr_user_data = nullptr;    // goes out with the next IDR picture
   UserDataRecord* frame_user_data = nullptr;  // belongs to this frame
   i32 host_word = 0;                          // extension word 0x100000
-  const void* side_info = nullptr;            // ReencodeSideInfo chain: first, second and third record
-  const void* side_info2 = nullptr;
-  const void* side_info3 = nullptr;
-  const void* side_data4 = nullptr;  // data of the fourth record
+  const ReencodeSideInfo* side_info = nullptr;
+  DecodedPictureInfo* preview_picture = nullptr;  // of compressed input: the host's, for the two previews
   i32 compressed = 0;                // side information is present and its mode is not 2
   i32 single_buffer = 0;             // plane 0 holds the whole picture
   i32 width = 0, height = 0;

@@ -171,8 +171,8 @@ TEST(Frames, AreRefusedWhenTheyCannotBeRead) {
   EXPECT_EQ(put(clip.fourcc(), y, u, nullptr, clip.width, clip.height), 1);
   EXPECT_EQ(put(clip.fourcc(), y, u, v, 0, 0), 1);
   EXPECT_EQ(released, 6);
-  ReencodeSideInfo compressed{H264_SIDE_COMPRESSED, 3, 0, y, nullptr};
-  EXPECT_EQ(host.put(H264_FRAME_SIDE_INFO, {reinterpret_cast<uintptr_t>(&compressed)}), 1);
+  ReencodeSideInfo unknown{4, 3, 0, y, nullptr};
+  EXPECT_EQ(host.put(H264_FRAME_SIDE_INFO, {reinterpret_cast<uintptr_t>(&unknown)}), 1);
   EXPECT_EQ(put(clip.fourcc(), y, u, v, clip.width, clip.height), 0) << "the session goes on";
   EXPECT_EQ(host.done(), 0);
   EXPECT_EQ(referee::read_stream(host.sink.stream).size(), 3u);

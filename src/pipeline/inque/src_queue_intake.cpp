@@ -128,7 +128,7 @@ bool src_queue_c::TakeUserData(src_frame_c& f, const FrameDescriptor& d) {
 }
 
 int src_queue_c::TakePrecodedUnit(src_frame_c& f, const FrameDescriptor& d) {
-  const auto* info = static_cast<const ReencodeSideInfo*>(d.side_info);
+  const ReencodeSideInfo* info = d.side_info;
   if (!info || !info->data || !info->size || info->size > 0x7fffffff) return -1;
   PrecodedUnit& unit = f.precoded;
   const i32 size = static_cast<i32>(info->size);

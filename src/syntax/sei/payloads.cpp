@@ -3,12 +3,6 @@
 namespace h264 {
 namespace {
 
-const HrdParameters* hrd_in_force(const VuiValues& v) {
-  return v.nal_hrd_parameters_present_flag   ? &v.nal_hrd
-         : v.vcl_hrd_parameters_present_flag ? &v.vcl_hrd
-                                             : nullptr;
-}
-
 // Only the first schedule is kept by the encoder.
 void write_initial_delays(BitWriter& w, const HrdParameters& hrd, i32 delay, i32 delay_offset) {
   const int length = hrd.initial_cpb_removal_delay_length_minus1 + 1;
@@ -40,6 +34,12 @@ void write_clock_timestamp(BitWriter& w, const ClockTimestamp& t, const VuiValue
 }
 
 }  // namespace
+
+const HrdParameters* hrd_in_force(const VuiValues& v) {
+  return v.nal_hrd_parameters_present_flag   ? &v.nal_hrd
+         : v.vcl_hrd_parameters_present_flag ? &v.vcl_hrd
+                                             : nullptr;
+}
 
 void write_sei_buffering_period(BitWriter& w, const SpsValues& sps, i32 delay, i32 delay_offset) {
   write_ue(w, sps.seq_parameter_set_id);
@@ -77,9 +77,11 @@ void write_sei_filler(BitWriter& w, i32 size) {
   while (size-- > 0) w.put(0xff, 8);
 }
 
-void write_sei_recovery_point(BitWriter& w) {
-  write_ue(w, 0);  // recovery_frame_cnt
-  w.put(0, 4);     // exact_match_flag, broken_link_flag, changing_slice_group_idc
+void write_sei_recovery_point(BitWriter& w, const RecoveryPointValues& point) {
+  write_ue(w, point.recovery_frame_cnt);
+  w.put(point.exact_match_flag, 1);
+  w.put(point.broken_link_flag, 1);
+  w.put(point.changing_slice_group_idc, 2);
 }
 
 void write_sei_frame_packing(BitWriter& w, i32 arrangement_type) {

@@ -30,13 +30,20 @@ struct PicTimingValues {
   ClockTimestamp clock;  // the same for each clock timestamp of the picture
 };
 
+struct RecoveryPointValues {
+  u32 recovery_frame_cnt = 0, exact_match_flag = 0, broken_link_flag = 0, changing_slice_group_idc = 0;
+};
+
+// The HRD parameters that give the lengths of the delays; null without any.
+const HrdParameters* hrd_in_force(const VuiValues& vui);
+
 // Without HRD parameters a buffering period holds nothing but the id of the sequence.
 void write_sei_buffering_period(BitWriter& w, const SpsValues& sps, i32 delay, i32 delay_offset);
 void write_sei_pic_timing(BitWriter& w, const VuiValues& vui, const PicTimingValues& timing);
 // One rectangle, `inset` sixteenths of a luma sample in from the left and the right.
 void write_sei_pan_scan_rect(BitWriter& w, u32 id, i32 inset);
 void write_sei_filler(BitWriter& w, i32 size);  // filler_payload(): bytes 0xFF
-void write_sei_recovery_point(BitWriter& w);
+void write_sei_recovery_point(BitWriter& w, const RecoveryPointValues& point = {});
 void write_sei_frame_packing(BitWriter& w, i32 arrangement_type);
 void write_sei_mastering_display(BitWriter& w, const EncSettings& settings);
 void write_sei_content_light_level(BitWriter& w, const EncSettings& settings);

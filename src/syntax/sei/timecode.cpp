@@ -7,12 +7,7 @@ namespace {
 
 constexpr double kDoubleRate = 50;
 constexpr u32 kSecondsADay = 24 * 3600;
-
-void set_time_of_day(ClockTimestamp& t, u64 seconds) {
-  t.seconds = seconds % 60;
-  t.minutes = seconds / 60 % 60;
-  t.hours = seconds / 3600 % 24;
-}
+constexpr u32 kFramesPerDrop = 15;  // a minute leaves one number out for so many frames a second
 
 ClockTimestamp start_timestamp(u64 ticks, const VuiValues& vui, const EncSettings& settings) {
   constexpr i32 kFullTimestamps = 2;
@@ -53,6 +48,32 @@ TimeCode picture_timecode(const EncSettings& s, i64 display_number) {
   return drop ? frames_to_timecode_drop(count, rate) : frames_to_timecode(count, rate);
 }
 
+void set_time_of_day(ClockTimestamp& t, u64 seconds) {
+  t.seconds = seconds % 60;
+  t.minutes = seconds / 60 % 60;
+  t.hours = seconds / 3600 % 24;
+}
+
+void count_with_dropped_numbers(ClockTimestamp& t, u64 frame, u32 per_second) {
+  constexpr i32 kDroppedNumbers = 4;
+  t.counting_type = kDroppedNumbers;
+  const u32 dropped = per_second / kFramesPerDrop;
+  const u32 full_minute = 60 * per_second, minute = full_minute - dropped;
+  const u32 ten_minutes = 600 * per_second - 9 * dropped;
+  const u64 tens = frame / ten_minutes;
+  u32 rest = frame % ten_minutes;
+  u32 minutes = 0;
+  if (rest >= full_minute) {
+    minutes = 1 + (rest - full_minute) / minute;
+    rest = (rest - full_minute) % minute + dropped;
+    t.cnt_dropped_flag = rest == dropped;
+  }
+  t.n_frames = rest % per_second;
+  t.seconds = rest / per_second;
+  t.minutes = minutes + 10 * tens % 60;
+  t.hours = tens / 6 % 24;
+}
+
 ClockTimestamp clock_timestamp(u64 ticks, const VuiValues& vui, const EncSettings& settings) {
   ClockTimestamp t = start_timestamp(ticks, vui, settings);
   t.ct_type = settings.InterlaceMode == 1 || settings.InterlaceMode == 2;
@@ -69,29 +90,14 @@ ClockTimestamp clock_timestamp(u64 ticks, const VuiValues& vui, const EncSetting
 }
 
 ClockTimestamp clock_timestamp_drop(u64 ticks, const VuiValues& vui, const EncSettings& settings) {
-  constexpr i32 kUnknownScan = 2, kDroppedNumbers = 4;
+  constexpr i32 kUnknownScan = 2;
   const u64 scale = vui.time_scale, units = vui.num_units_in_tick;
   const u32 per_second = static_cast<u32>((scale + units - 1) / units / 2);
-  const u32 dropped = per_second / 15;  // numbers a minute
-  if (per_second <= scale / units / 2 || dropped < 1) return clock_timestamp(ticks, vui, settings);
+  if (per_second <= scale / units / 2 || per_second < kFramesPerDrop) return clock_timestamp(ticks, vui, settings);
 
   ClockTimestamp t = start_timestamp(ticks, vui, settings);
   t.ct_type = kUnknownScan;
-  t.counting_type = kDroppedNumbers;
-  const u32 full_minute = 60 * per_second, minute = full_minute - dropped;
-  const u32 ten_minutes = 600 * per_second - 9 * dropped;
-  const u64 tens = ticks / 2 / ten_minutes;
-  u32 rest = ticks / 2 % ten_minutes;
-  u32 minutes = 0;
-  if (rest >= full_minute) {
-    minutes = 1 + (rest - full_minute) / minute;
-    rest = (rest - full_minute) % minute + dropped;
-    t.cnt_dropped_flag = rest == dropped;
-  }
-  t.n_frames = rest % per_second;
-  t.seconds = rest / per_second;
-  t.minutes = minutes + 10 * tens % 60;
-  t.hours = tens / 6 % 24;
+  count_with_dropped_numbers(t, ticks / 2, per_second);
   return t;
 }
 

@@ -33,6 +33,10 @@ struct ClockTimestamp {
   i32 time_offset = 0;
 };
 
+void set_time_of_day(ClockTimestamp& t, u64 seconds);
+// The time of a frame where the rate is a thousandth below `per_second`, 15 or more.
+void count_with_dropped_numbers(ClockTimestamp& t, u64 frame, u32 per_second);
+
 // `ticks` counts fields. The second form leaves frame numbers out where the frame rate isn't a whole number.
 ClockTimestamp clock_timestamp(u64 ticks, const VuiValues& vui, const EncSettings& settings);
 ClockTimestamp clock_timestamp_drop(u64 ticks, const VuiValues& vui, const EncSettings& settings);

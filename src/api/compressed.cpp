@@ -1,0 +1,143 @@
+// The session's end of the road for compressed input. Its frames pass neither the input queue nor the loop, but
+// they take their turns in the queue's clock, in the buffer model and in the statistics.
+#include <algorithm>
+#include <cmath>
+
+#include "api/encoding_session.h"
+#include "pipeline/inque/user_data.h"
+#include "reencode/driver.h"
+
+namespace h264 {
+namespace {
+
+constexpr i32 kFrameFields = 2;
+
+// By how many fields display is taken to lag behind decoding.
+i32 reorder_delay(const EncSettings& s) {
+  if (s.PyramidCoding) return (s.BFramesCount + 2) & ~1;
+  return s.BFramesCount > 0 ? kFrameFields : 0;
+}
+
+}  // namespace
+
+// ---- In --------------------------------------------------------------------------------------------
+
+bool EncodingSession::OpenCompressed(ReencodeMode mode) {
+  if (compressed_) return true;
+  const EncSettings& s = current();
+  const ReencodeContextParams params{.printers = printers_,
+                                     .first_mode = mode,
+                                     .tier = settings_.coding().tier,
+                                     .bit_rate = s.AvgBitrate,
+                                     .frame_rate = s.NumUnitsInTick ? double(s.TimeScale) / s.NumUnitsInTick : 0,
+                                     .cabac = s.EntropyMode % 2 != 0,
+                                     .precise_time = s.PreciseTimeMeasurement != 0,
+                                     .hook = callback_ ? callback_->preview_hook : nullptr};
+  compressed_ = ReencodeDriver::create(params, *this);
+  return compressed_ != nullptr;
+}
+
+bool EncodingSession::PutCompressed(const FrameDescriptor& frame, ReencodeMode mode) {
+  if (mode != H264_REENCODE_EXTRACT_SEI) PreviewCompressed(frame);
+  const auto* given = static_cast<const ReencodeInputChunk*>(frame.side_info->data);
+  const ReencodeInputChunk chunk = given ? *given : ReencodeInputChunk{};
+  return compressed_->put(mode, {chunk.data, static_cast<size_t>(chunk.length)}, chunk.tag);
+}
+
+bool EncodingSession::DrainCompressed() { return !compressed_ || compressed_->drain(); }
+
+// The previews show a picture that the host brought along.
+void EncodingSession::PreviewCompressed(const FrameDescriptor& frame) {
+  DecodedPictureInfo* picture = frame.preview_picture;
+  if (!picture || !callback_) return;
+  picture->fourcc = fourcc("I420");
+  PreviewRequest request;
+  request.enable = 1;
+  request.picture8 = static_cast<const u8*>(picture->picture);
+  request.width = picture->width;
+  request.height = picture->height;
+  request.chroma_format = std::max(compressed_->chroma_format_idc(), 1);
+  request.converter = converter_;
+  for (void* target : {frame.preview_source, frame.preview_recon}) {
+    request.host_frame = target;
+    if (target && request.picture8) callback_->DeliverPreview(request);
+  }
+}
+
+// The input queue copies a list: this one has the host's records, and behind them those of the stream.
+int EncodingSession::QueueWithExtractedSei(FrameDescriptor frame) {
+  HostVector<UserDataRecord> list(allocator_);
+  for (const UserDataRecord* record = frame.frame_user_data; record; record = record->next) list.push_back(*record);
+  if (frame.frame_user_data) frame.frame_user_data->state = 0;
+  if (writes_user_data(current()))
+    for (auto& [registered, payload] : compressed_->user_data())
+      list.push_back({registered ? kUserDataRegistered : kUserDataUnregistered, static_cast<u32>(payload.size()), payload.data(), 0, nullptr, 0, 0});
+  for (size_t i = 1; i < list.size(); ++i) list[i - 1].next = &list[i];
+  frame.frame_user_data = list.empty() ? nullptr : list.data();
+  return source_->PutFrame(frame);
+}
+
+// ---- Out -------------------------------------------------------------------------------------------
+
+ReencodeTiming EncodingSession::PlanTiming(const ReencodedFrame& frame, int picture) const {
+  const bool idr = frame.picture[0].flags & kPicIdr;  // begins a buffering period
+  const i32 output_delay = reorder_delay(current()) + frame.display_lead;
+  ReencodeTiming timing;
+  // A picture that would be shown before it is decoded is decoded earlier.
+  timing.cpb_removal_delay = (idr && picture ? 0 : queue_.NextRemovalDelay()) + picture + std::min(output_delay, 0);
+  timing.dpb_output_delay = std::max(output_delay, 0);
+  timing.display_time = static_cast<i32>(queue_.NextStartTime() + frame.display_lead + picture);
+  if (idr && !picture)
+    timing.initial_cpb_removal_delay = writing_->GetHrdState().CalcInitialCpbRemovalDelay(timing.cpb_removal_delay);
+  return timing;
+}
+
+i32 EncodingSession::ReportPicture(const ReencodedFrame& frame, int picture) {
+  const ReencodeAccessUnitInfo& info = frame.picture[picture];
+  const CodingContext& coding = settings_.coding();
+  EncFrameContext c;
+  c.type = info.picture_type;
+  c.flags = info.flags;
+  c.duration = kFrameFields / frame.picture_count;
+  c.average_qp = c.qp = c.min_qp = c.max_qp = std::clamp(info.qp, 0, 51);
+  c.access_unit_bits = 8 * info.bytes;
+  c.complexity = static_cast<i32>(std::min(std::exp2((c.qp - 12) / 6.0) * double(c.access_unit_bits), 2e9));
+  c.start_stamp = frame.start_stamp;
+  queue_.CountForeignPicture(c);
+  c.display_number = c.coding_number + frame.display_lead;
+
+  writing_->BeginPicture(c, false);
+  writing_->ResetMbStats();
+  writing_->SetHeaderBits(0);
+  writing_->AddMbStats({.qp_sum = coding.mb_width() * coding.mb_height() * c.qp >> c.is_field()});
+  writing_->EndPicture(nullptr, c.access_unit_bits, true);
+  writing_->GetVbvFullness(c.fullness_before, c.fullness_after);
+  UpdateStatistics(c, frame.picture_count);  // two fields share the time of their frame
+  return c.coding_number;
+}
+
+bool EncodingSession::DeliverFrame(const ReencodedFrame& frame) {
+  CodedUnitInfo& u = unit_;
+  u = {};
+  u.data = frame.bytes.data();
+  u.size = static_cast<i32>(frame.bytes.size());
+  if (frame.picture_count) {
+    {
+      const std::lock_guard lock(statistics_mutex_);
+      ++statistics_.frames_received;
+    }
+    u.coding_number = ReportPicture(frame, 0) + current().PicNumOffset;
+    if (frame.picture_count == 2) ReportPicture(frame, 1);
+    u.display_number = u.coding_number + frame.display_lead + frame.poc_offset;
+    u.picture_type = frame.picture[0].picture_type;
+    u.picture_flags = frame.picture[0].flags;
+    u.idr = u.picture_flags & kPicIdr;
+    u.duration = kFrameFields;
+    u.pts = static_cast<i32>(frame.tag);
+    u.dts = std::exchange(next_dts_, next_dts_ + kFrameFields);
+    compressed_end_ = std::max({u.pts, u.dts, compressed_end_.value_or(u.dts)});
+  }
+  return !callback_ || callback_->DeliverAccessUnit(u) == 0;
+}
+
+}  // namespace h264

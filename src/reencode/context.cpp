@@ -1,0 +1,49 @@
+#include "reencode/context.h"
+
+#include "convert/fourcc.h"
+
+namespace h264 {
+
+DecodedPictureInfo describe_picture(const SpsValues& sps) {
+  constexpr u32 kFourccs[4] = {fourcc("I420"), fourcc("I420"), fourcc("I422"), fourcc("I444")};
+  SpsValues from_origin = sps;
+  from_origin.frame_crop_left_offset = from_origin.frame_crop_top_offset = 0;
+  const CroppedSize size = cropped_size(from_origin);
+  DecodedPictureInfo info{};
+  info.width = info.stride = size.width;
+  info.height = size.height;
+  info.fourcc = kFourccs[sps.chroma_format_idc];
+  return info;
+}
+
+ReencodeContext::ReencodeContext(const ReencodeContextParams& params, ReencodeOutput& output)
+    : params(params), allocator(params.printers.allocator()), output(output), sets(allocator) {}
+
+void ReencodeContext::deliver(const ReencodedFrame& frame, const SpsValues* sps, const void* samples) {
+  if (!output.DeliverFrame(frame)) {
+    lost_ = host_refuses_ = true;
+    return;
+  }
+  last_fault_ = nullptr;
+  if (params.hook && frame.picture_count) call_hook(frame, sps, samples);
+}
+
+void ReencodeContext::call_hook(const ReencodedFrame& frame, const SpsValues* sps, const void* samples) {
+  DecodedPictureInfo info = sps ? describe_picture(*sps) : DecodedPictureInfo{};
+  if (!samples) {
+    const bool deep = sps && (sps->bit_depth_luma_minus8 || sps->bit_depth_chroma_minus8);
+    const size_t bytes = size_t{3} * info.width * info.height << deep;  // enough for every chroma format
+    if (zeroes_.size() < bytes && !zeroes_.allocate(bytes, allocator)) return report(kFaultMemory);
+  }
+  info.picture_type = frame.picture[frame.picture_count - 1].picture_type;
+  info.picture = samples ? samples : zeroes_.data();
+  params.hook(&info, static_cast<i32>(frame.tag) >> 1, 8 + (sps ? sps->bit_depth_luma_minus8 : 0), 1);
+}
+
+void ReencodeContext::report(Fault fault) {
+  lost_ = true;
+  if (std::exchange(last_fault_, fault) != fault)
+    params.printers.err_printf("H.264/AVC Error: compressed input was dropped because of %s.", fault);
+}
+
+}  // namespace h264

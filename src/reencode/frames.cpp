@@ -1,0 +1,53 @@
+#include "reencode/frames.h"
+
+#include <algorithm>
+
+namespace h264 {
+namespace {
+
+constexpr i64 kFarthest = 1 << 24;  // fields: keeps the sums of a damaged stream in range
+
+u32 flags_of(const ReencodeSliceHeader& slice, bool first) {
+  u32 flags = !slice.field_pic_flag ? kPicFrame : slice.bottom_field_flag ? kPicBottom : kPicTop;
+  if (slice.field_pic_flag && first) flags |= kPicFirstField;
+  if (slice.is_reference()) flags |= kPicReference;
+  if (slice.idr()) flags |= kPicIdr;
+  return flags;
+}
+
+}  // namespace
+
+i32 picture_type_of(const SliceHeaderValues& slice) {
+  constexpr i32 kBySliceType[] = {kPictureP, kPictureB, kPictureI, kPictureP, kPictureI};
+  return kBySliceType[slice.slice_type];
+}
+
+OrderCounts FrameDescriber::add_picture(const InputSlice& slice, ReencodedFrame& frame) {
+  const ReencodeSliceHeader& header = slice.header;
+  const bool first = frame.picture_count == 0;
+  ReencodeAccessUnitInfo& picture = frame.picture[frame.picture_count++];
+  picture = {picture_type_of(header), flags_of(header, first)};
+  OrderCounts counts;
+  if (!slice.header_fault) {
+    picture.qp = header.slice_qp();
+    counts = reencode_decode_poc(poc_, header);
+    if (first) place_in_display_order(header, counts.of(header.structure()), frame);
+  }
+  if (first && fields_since_base_) *fields_since_base_ += 2;
+  return counts;
+}
+
+void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i32 order_count,
+                                            ReencodedFrame& frame) {
+  if (slice.unmarks_all()) order_count = 0;
+  const i64 fields = i64{order_count} << (order_count & 1);  // an odd count must count frames
+  if (!fields_since_base_)
+    fields_since_base_ = fields;
+  else if (slice.idr() || slice.unmarks_all())
+    fields_since_base_ = 0;
+  if (order_count < 0 && poc_offset_ == 0) poc_offset_ = static_cast<i32>(std::min(-i64{order_count}, kFarthest));
+  frame.poc_offset = poc_offset_;
+  frame.display_lead = static_cast<i32>(std::clamp(fields - *fields_since_base_, -kFarthest, kFarthest));
+}
+
+}  // namespace h264

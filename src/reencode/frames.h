@@ -1,0 +1,37 @@
+// From slices to frames: what pass-through and transrating both learn from the headers.
+#pragma once
+
+#include "reencode/input.h"
+#include "reencode/output.h"
+#include "reencode/refs/picture_order.h"
+#include "reencode/syntax/picture_boundary.h"
+
+namespace h264 {
+
+struct InputSlice {
+  const InputUnit& unit;
+  const ReencodeSliceHeader& header;
+  Fault header_fault;  // only the NAL header, the first macroblock and the type are known then
+  SlicePlace place;
+};
+
+// Describes the pictures of one stream, in decoding order.
+class FrameDescriber {
+ public:
+  // With the first slice of a frame or field: adds the picture to `frame` and returns its order counts.
+  OrderCounts add_picture(const InputSlice& slice, ReencodedFrame& frame);
+
+  bool has_gap_before(const ReencodeSliceHeader& slice) const { return has_frame_num_gap(poc_, slice); }
+
+ private:
+  void place_in_display_order(const ReencodeSliceHeader& slice, i32 order_count, ReencodedFrame& frame);
+
+  ReencodePocState poc_;
+  std::optional<i64> fields_since_base_;  // in decoding order, since the order count 0
+  i32 poc_offset_ = 0;
+};
+
+// Of a slice of any type: SP counts as P, and SI as I.
+i32 picture_type_of(const SliceHeaderValues& slice);
+
+}  // namespace h264

@@ -1,0 +1,98 @@
+#include "reencode/syntax/sei.h"
+
+#include <algorithm>
+
+#include "syntax/bitstream/byte_tools.h"
+
+namespace h264 {
+namespace {
+
+constexpr size_t kMaxUserDataBytes = 8188;
+
+// payloadType and payloadSize: 255 for each byte 0xFF, and the byte behind them.
+std::optional<size_t> take_number(std::span<const u8>& bytes) {
+  const size_t full = std::ranges::find_if(bytes, [](u8 byte) { return byte != 0xff; }) - bytes.begin();
+  if (full == bytes.size()) return std::nullopt;
+  const size_t number = 255 * full + bytes[full];
+  bytes = bytes.subspan(full + 1);
+  return number;
+}
+
+void parse_buffering_period(UserNalReader& reader, const VuiValues& vui, ReencodeSeiRecord& record) {
+  const HrdParameters* hrd = hrd_in_force(vui);
+  if (!hrd) return;
+  const int length = hrd->initial_cpb_removal_delay_length_minus1 + 1;
+  reader.ReadUe();  // seq_parameter_set_id
+  reader.Skip(length);
+  const u32 offset = reader.Read(length);
+  if (!reader.error()) record.initial_cpb_removal_delay_offset = static_cast<i32>(offset);
+}
+
+void parse_pic_timing(UserNalReader& reader, const VuiValues& vui, ReencodeSeiRecord& record) {
+  constexpr u32 kLastPicStruct = 8;
+  if (const HrdParameters* hrd = hrd_in_force(vui))
+    reader.Skip(hrd->cpb_removal_delay_length_minus1 + hrd->dpb_output_delay_length_minus1 + 2);
+  record.has_clock =
+      vui.pic_struct_present_flag && reader.Read(4) <= kLastPicStruct && reader.Read(1) && !reader.error();
+}
+
+void parse_recovery_point(UserNalReader& reader, ReencodeSeiRecord& record) {
+  const RecoveryPointValues values{reader.ReadUe(), reader.Read(1), reader.Read(1), reader.Read(2)};
+  if (!reader.error()) record.recovery_point = values;
+}
+
+ClockTimestamp clock_timestamp_at(i32 display_time, const SpsValues& sps) {
+  constexpr u64 kNtscRate = 15344;  // 256 x 60000 / 1001
+  const VuiValues& vui = sps.vui;
+  const u32 ticks = std::max(display_time, 0);
+  const u64 units = std::max<u32>(vui.num_units_in_tick, 1), scale = std::max<u32>(vui.time_scale, 1);
+  ClockTimestamp t;
+  t.ct_type = !sps.frame_mbs_only_flag;
+  t.time_offset = ticks % 2 ? vui.num_units_in_tick : 0;
+  if (256 * scale / units == kNtscRate) {
+    count_with_dropped_numbers(t, ticks / 2, 30);
+  } else {
+    t.counting_type = 1;
+    t.n_frames = scale > units ? static_cast<i32>(ticks % (scale / units) / 2) : 0;
+    set_time_of_day(t, ticks * units / scale);
+  }
+  return t;
+}
+
+}  // namespace
+
+UserDataPayload reencode_parse_sei(std::span<const u8> rbsp, const SpsValues* sps, ReencodeSeiRecord& record) {
+  const VuiValues* vui = sps && sps->vui_parameters_present_flag ? &sps->vui : nullptr;
+  UserDataPayload user_data;
+  for (;;) {  // the trailing bits read as a type without a size
+    const std::optional<size_t> type = take_number(rbsp), size = take_number(rbsp);
+    if (!size || *size > rbsp.size()) break;
+    UserNalReader reader;
+    reader.Init(rbsp.data(), *size);
+    if (type == kSeiBufferingPeriod && vui) parse_buffering_period(reader, *vui, record);
+    if (type == kSeiPicTiming && vui) parse_pic_timing(reader, *vui, record);
+    if (type == kSeiRecoveryPoint) parse_recovery_point(reader, record);
+    if (type == kSeiUserDataRegistered || type == kSeiUserDataUnregistered)
+      user_data = {type == kSeiUserDataRegistered, rbsp.first(std::min(*size, kMaxUserDataBytes))};
+    rbsp = rbsp.subspan(*size);
+  }
+  return user_data;
+}
+
+void reencode_build_timing_sei(SeiUnits& units, const SpsValues& sps, const ReencodeTiming& timing,
+                               PictureStructure structure, bool buffering_period, ReencodeSeiRecord& record) {
+  if (!sps.vui_parameters_present_flag || !(hrd_in_force(sps.vui) || sps.vui.pic_struct_present_flag)) return;
+  if (buffering_period)
+    units.Write(kSeiBufferingPeriod, [&](BitWriter& w) {
+      write_sei_buffering_period(w, sps, timing.initial_cpb_removal_delay,
+                                 record.initial_cpb_removal_delay_offset);
+    });
+  const PicTimingValues values{timing.cpb_removal_delay, timing.dpb_output_delay, structure == kFrame ? 0 : i32{structure},
+                               record.has_clock, clock_timestamp_at(timing.display_time, sps)};
+  units.Write(kSeiPicTiming, [&](BitWriter& w) { write_sei_pic_timing(w, sps.vui, values); });
+  if (const auto point = std::exchange(record.recovery_point, std::nullopt))
+    units.Write(kSeiRecoveryPoint, [&](BitWriter& w) { write_sei_recovery_point(w, *point); });
+  units.Close();
+}
+
+}  // namespace h264
