@@ -37,9 +37,13 @@ void* request(OutputStream* stream, uint32_t) {
 void confirm(OutputStream* stream, uint32_t size) {
   FileStream& s = file_of(stream);
   if (std::fwrite(s.buffer, 1, size, s.file) != size) s.failed = true;
+  s.bytes += size;
 }
 int32_t chunk_size(OutputStream*) { return FileStream::kChunk; }
-int32_t aux_info(OutputStream*, uint32_t, uint32_t, void*, uint32_t) { return 0; }
+int32_t aux_info(OutputStream* stream, uint32_t, uint32_t id, void* data, uint32_t) {
+  if (id == H264_AUX_STATISTICS) file_of(stream).frames = static_cast<AuxStatisticsInfo*>(data)->frames_coded;
+  return 0;
+}
 
 // Puts a number into an element of a field. False when the text isn't a number that the type can hold.
 template <class Number>

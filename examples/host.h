@@ -31,6 +31,8 @@ struct FileStream : OutputStream {
 
   std::FILE* file = nullptr;
   std::atomic<bool> failed{false};  // the library writes from its own thread
+  uint64_t bytes = 0;               // so far, as the next one
+  uint32_t frames = 0;
   char buffer[kChunk];
 };
 

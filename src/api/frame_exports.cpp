@@ -1,9 +1,11 @@
 // A picture from the host: its options, its checks, and the description that the encoder gets.
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "api/instance.h"
 #include "convert/fourcc.h"
+#include "pipeline/inque/user_data.h"
 
 using namespace h264;
 

@@ -126,10 +126,7 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
 
 void CEncQueue::SetQuantTables(const PpsList& pps) {
   const ScalingLists& lists = pps.record[0].scaling;  // the same in every picture parameter set
-  ScalingWeights weights;
-  std::copy(&lists.list_4x4[0][0], &lists.list_4x4[0][0] + 6 * 16, &weights.w4x4[0][0]);
-  std::copy(&lists.list_8x8[0][0], &lists.list_8x8[0][0] + 2 * 64, &weights.w8x8[0][0]);
-  fill_quant_tables(*quant_, weights, coding_->settings->QuantOptimization);
+  fill_quant_tables(*quant_, scaling_weights(lists.list_4x4, lists.list_8x8), coding_->settings->QuantOptimization);
 }
 
 EncFrameContext* CEncQueue::GetFrame(bool may_block) {

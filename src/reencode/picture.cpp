@@ -6,6 +6,7 @@
 #include "reencode/mb_import.h"
 #include "reencode/refs/ref_lists.h"
 #include "runtime/clock.h"
+#include "settings/codes.h"
 #include "syntax/headers/parameter_sets.h"
 #include "syntax/headers/slice_header.h"
 
@@ -22,8 +23,9 @@ auto geometry(const SpsValues& sps) {
 
 // Baseline, Extended and CAVLC 4:4:4 Intra have no CABAC.
 void allow_cabac(SpsValues& sps) {
-  if (sps.profile_idc == 66 || sps.profile_idc == 88) sps.profile_idc = 77;
-  if (sps.profile_idc == 44) sps.profile_idc = 244;
+  constexpr i32 kCavlc444Intra = 44, kHigh444Predictive = 244;
+  if (sps.profile_idc == kProfileBaseline || sps.profile_idc == kProfileExtended) sps.profile_idc = kProfileMain;
+  if (sps.profile_idc == kCavlc444Intra) sps.profile_idc = kHigh444Predictive;
   sps.constraint_set0_flag = sps.constraint_set2_flag = 0;
 }
 
@@ -120,7 +122,7 @@ ReencodePictureContext ReencodePictureCoder::prepare_picture(ReencodePictureFiel
   }
   const ReencodeSliceHeader& first = field.slices[0];
   reencode_set_current_picture(refs_, first, field.counts, number);
-  picture.scaling = scaling_weights(field.pps.scaling);
+  picture.scaling = scaling_weights(field.pps.scaling.list_4x4, field.pps.scaling.list_8x8);
   picture.mb_records = mb_records_.data();
   picture.view = store_.view(number);
   picture.fallback = store_.fallback();

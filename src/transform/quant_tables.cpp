@@ -95,6 +95,13 @@ void fill_rounding(QuantTables& t, bool by_position) {
 
 }  // namespace
 
+ScalingWeights scaling_weights(const i16 (&lists_4x4)[6][16], const i16 (&lists_8x8)[2][64]) {
+  ScalingWeights w;
+  for (int i = 0; i < 6; ++i) std::copy_n(lists_4x4[i], 16, w.w4x4[i]);
+  for (int i = 0; i < 2; ++i) std::copy_n(lists_8x8[i], 64, w.w8x8[i]);
+  return w;
+}
+
 ScalingWeights flat_scaling() {
   ScalingWeights w;
   std::memset(&w, 16, sizeof w);

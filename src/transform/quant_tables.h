@@ -50,6 +50,7 @@ struct ScalingWeights {
   u8 w8x8[2][64];  // luma intra, inter
 };
 ScalingWeights flat_scaling();
+ScalingWeights scaling_weights(const i16 (&lists_4x4)[6][16], const i16 (&lists_8x8)[2][64]);
 
 // normAdjust of clause 8.5.9, by raster index.
 int norm_adjust4x4(int qp_mod6, int i);

@@ -9,7 +9,6 @@
 namespace h264 {
 namespace {
 
-constexpr u32 kRegistered = 1, kUnregistered = 2;
 constexpr i32 kMaxVancBytes = 5760;
 
 // How the messages name a record.
@@ -26,9 +25,9 @@ bool is_valid(const UserDataRecord& r, const PrinterTable& printers) {
   };
   if (!r.data) refuse("H.264/AVC Error: invalid user data 0x%x with NULL pointer");
   if (!r.size) refuse("H.264/AVC Error: invalid user data 0x%x with 0 size");
-  if (r.type != kRegistered && r.type != kUnregistered)
+  if (r.type != kUserDataRegistered && r.type != kUserDataUnregistered)
     refuse("H.264/AVC Error: invalid user data 0x%x with incorrect type %d", r.type);
-  if (r.type == kUnregistered && r.size < kUuidSize)
+  if (r.type == kUserDataUnregistered && r.size < kUuidSize)
     refuse(
         "H.264/AVC Error: invalid unregistered user data 0x%x with payload size less than minimum required "
         "16 "
@@ -99,7 +98,7 @@ int copy_user_data_list(UserDataRecord*& list, const UserDataRecord* source, con
 
 int parse_vanc_packets(FrameTimecodeRecord& timecode, const UserDataRecord& record,
                        const PrinterTable& printers, CExtAllacator allocator) {
-  if (record.type != kUnregistered) return 0;
+  if (record.type != kUserDataUnregistered) return 0;
   const auto has = [&](int offset, const char* tag) {
     return std::memcmp(record.data + offset, tag, 4) == 0;
   };

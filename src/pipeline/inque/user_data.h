@@ -7,6 +7,10 @@
 
 namespace h264 {
 
+inline constexpr u32 kUserDataRegistered = 1, kUserDataUnregistered = 2;  // UserDataRecord::type
+
+inline bool writes_user_data(const EncSettings& s) { return s.StreamType >= 1 && s.StreamType != 3; }
+
 void free_user_data_list(UserDataRecord*& list, CExtAllacator allocator);
 
 // Replaces `list` by copies of the valid records of `source`, in order; the others are reported and skipped.
