@@ -19,7 +19,9 @@ bool load_from(ModuleLoader& loader, const std::string& folder) {
 
 }  // namespace
 
-bool DecoderBridge::load() {
+bool DecoderBridge::load(OpenDecoderStream entry) {
+  open_stream_ = entry;
+  if (entry) return true;
   if (!load_from(loader_, module_folder()) && !load_from(loader_, "")) return false;
   open_stream_ = reinterpret_cast<OpenDecoderStream>(loader_.GetSymbol(kDecoderModuleEntry));
   return open_stream_;

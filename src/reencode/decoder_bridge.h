@@ -13,8 +13,8 @@ class DecoderBridge {
  public:
   ~DecoderBridge() { close(); }
 
-  // Looks in the library's own folder, then where the system looks. False when there is no usable module.
-  [[nodiscard]] bool load();
+  // Without an `entry` it looks in the library's own folder, then where the system looks. False when there is no usable module.
+  [[nodiscard]] bool load(OpenDecoderStream entry);
 
   // A stream that knows nothing yet, in place of the old one. The calls below need one.
   [[nodiscard]] bool open(ReencodeMode mode);

@@ -10,10 +10,10 @@ constexpr size_t kMaxSliceHeaderBytes = 4096;
 
 }  // namespace
 
-HostPtr<ReencodeDriver> ReencodeDriver::create(const ReencodeContextParams& params, ReencodeOutput& output) {
+HostPtr<ReencodeDriver> ReencodeDriver::create(const ReencodeContextParams& params, ReencodeOutput& output, OpenDecoderStream module) {
   HostPtr<ReencodeDriver> driver = make_host<ReencodeDriver>(params.printers.allocator(), params, output);
   DecoderBridge& decoder = driver->context_.decoder;
-  if (decoder.load() && decoder.open(params.first_mode)) return driver;
+  if (decoder.load(module) && decoder.open(params.first_mode)) return driver;
   params.printers.err_printf(
       "H.264/AVC Error: compressed input needs the decoder module tw_avcdecoder.so, which can't be opened.");
   return nullptr;
