@@ -1,0 +1,116 @@
+// What stands round the slices: which units pass in mode 1, and which mode 3 writes.
+#include <gtest/gtest.h>
+
+#include "compressed/road_support.h"
+
+namespace {
+
+using namespace test_road;
+using referee::AccessUnit;
+
+const Bytes kDelimiter = {0, 0, 0, 1, 9, 0xf0}, kFiller = {0, 0, 0, 1, 12, 0xff, 0x80};
+const Fields kShortGroups = {{"idr_interval", 3}, {"min_idr_interval", 1}};
+
+Units slices_and_sets(const Bytes& stream) {
+  Units units = split(stream);
+  std::erase_if(units, [](const Bytes& unit) { return type_of(unit) == 6 || type_of(unit) == 9; });
+  return units;
+}
+
+Units bytes_of(const Outcome& outcome) {
+  Units all;
+  for (const test_host::Unit& unit : outcome.units) all.push_back(unit.bytes);
+  return all;
+}
+
+TEST(PassThrough, SortsUnitsIntoTheirFrames) {
+  const Units u = slices_and_sets(encode(kNoB + Fields{{"slice_arg", 2}}, 3));
+  ASSERT_EQ(u.size(), 8u);  // SPS, PPS, and two slices a picture
+  const Bytes junk = {7, 7, 0, 0}, reserved = {0, 0, 1, 21, 5}, end = {0, 0, 1, 11};
+  const Bytes damaged = {0, 0, 0, 1, 0x21, 0x88, 0x01};  // at macroblock 0, with a PPS that isn't there
+  const Bytes three_byte_code(u[3].begin() + 1, u[3].end());
+  // The second picture has lost its first slice, the third has its slices out of order.
+  const Outcome outcome = run(kPass, join({junk, u[0], u[1], kDelimiter, u[2], three_byte_code, {0, 0, 0}, kFiller, reserved, u[5], u[7], u[6], damaged, end, u[0]}), {}, 1);
+  EXPECT_TRUE(outcome.whole);
+  EXPECT_EQ(bytes_of(outcome), (Units{join({kDelimiter, u[0], u[1], u[2], u[3], kFiller}), u[5], join({u[7], u[6]}), damaged, u[0]}));
+  EXPECT_EQ(outcome.shown.size(), 4u);
+}
+
+TEST(PassThrough, ALoneFieldCountsAsAFrame) {
+  const Units u = slices_and_sets(encode(kNoB + Fields{{"interlace_mode", 1}}, 3, {352, 300}));
+  ASSERT_EQ(u.size(), 8u);
+  const Outcome outcome = run(kPass, join({u[0], u[1], u[2], u[3], u[4], u[6], u[7]}));
+  ASSERT_EQ(bytes_of(outcome), (Units{join({u[0], u[1], u[2], u[3]}), u[4], join({u[6], u[7]})}));
+  EXPECT_EQ(outcome.units[2].timestamps().dts - outcome.units[1].timestamps().dts, 27'000'000 / 25);
+}
+
+std::vector<std::string> layouts(const Bytes& stream) {
+  std::vector<std::string> all;
+  for (const AccessUnit& unit : referee::read_stream(stream)) all.push_back(unit.layout());
+  return all;
+}
+
+TEST(Transrate, WritesParameterSetsWhenTheyAreDue) {
+  const auto plain = [](h264::SpsValues& sps) { sps.vui_parameters_present_flag = 0; };
+  const Bytes small = edit_sps(encode(kNoB + kShortGroups, 4, {64, 48}, 0), plain);
+  const Bytes large = edit_sps(encode(kNoB, 2, {80, 64}), plain);
+  const Outcome outcome = run(kTransrate, join({small, large}), at_rate(1'000'000));
+  EXPECT_EQ(layouts(outcome.stream), (Messages{"AUD SPS PPS IDR", "AUD SLICE", "AUD SLICE", "AUD SPS IDR", "AUD SPS PPS IDR", "AUD SLICE"}));
+  const referee::Sps sps = referee::read_stream(outcome.stream)[0].sps();
+  EXPECT_EQ(sps.profile_idc, 77) << "Baseline has no CABAC";
+  EXPECT_EQ(sps.constraint_flags & 0xa0, 0);
+  const Units frames = bytes_of(outcome);
+  ASSERT_EQ(frames.size(), 6u);
+  EXPECT_EQ(referee::check(join({frames[4], frames[5]}), referee::decode(large).samples), "");
+  EXPECT_EQ(outcome.shown[4].info.width, 80);
+}
+
+TEST(Transrate, BeginsWithTheFirstIPictureBehindTheParameterSets) {
+  const Bytes stream = encode(kNoB + kShortGroups + Fields{{"idr_frequency", 3}}, 6);
+  const Units u = slices_and_sets(stream);
+  Units slices = u;
+  std::erase_if(slices, [](const Bytes& unit) { return !is_slice(unit); });
+  const Outcome outcome = run(kTransrate, join({slices[0], u[0], u[1], slices[2], slices[3], slices[4], slices[5]}), at_rate(1'000'000));
+  EXPECT_TRUE(outcome.whole);
+  ASSERT_EQ(outcome.shown.size(), 3u);
+  const referee::Video all = referee::decode(stream);
+  EXPECT_TRUE(outcome.shown[2].samples == Bytes(all.samples.end() - all.frame_size(), all.samples.end()));
+  EXPECT_EQ(run(kTransrate, join({u[0], u[1], slices[1], slices[2]})).messages,
+            dropped_for("a stream without an I picture behind its parameter sets"));
+}
+
+TEST(Transrate, WritesTimingAndItsOwnRate) {
+  const Fields settings = {{"reordering_delay", 2}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
+  const Bytes input = with_high_hrd_rate(encode(settings + kShortGroups + Fields{{"interlace_mode", 1}}, 9, {352, 300}));
+  const Fields buffered = {{"bit_rate_mode", 2}, {"hrd_maintain", 1}, {"bit_rate", 640'000}};
+  const std::vector<AccessUnit> units = referee::read_stream(run(kTransrate, input, settings + buffered).stream);
+  ASSERT_EQ(units.size(), 18u);
+  EXPECT_EQ(units[0].sps().vui.nal_hrd.bit_rate(), 640'000);
+  for (uint32_t field = 0; field < 18; ++field) {
+    const AccessUnit& unit = units[field];
+    const referee::PicTiming timing = read_pic_timing(unit.find_sei(1)->payload, unit.sps());
+    const uint32_t in_group = field % 6;
+    EXPECT_EQ(timing.cpb_removal_delay, field && !in_group ? 6 : in_group);
+    EXPECT_EQ(in_group + timing.dpb_output_delay, 2u + unit.slices[0].pic_order_cnt_lsb);
+    ASSERT_EQ(unit.find_sei(0) != nullptr, in_group == 0);
+    if (in_group) continue;
+    EXPECT_GT(read_buffering_period(unit.find_sei(0)->payload, unit.sps()).nal[0].initial_cpb_removal_delay, 0u);
+  }
+}
+
+TEST(Transrate, PadsAnInputUpToTheRate) {
+  constexpr int kRate = 2'000'000, kFrames = 60;
+  const Outcome outcome = run(kTransrate, encode(kNoB, kFrames), at_rate(kRate));
+  EXPECT_EQ(layouts(outcome.stream).back().substr(layouts(outcome.stream).back().rfind(' ')), " FILLER");
+  // Up to 16 frames' worth may be saved up.
+  EXPECT_NEAR(8.0 * outcome.stream.size() / (kRate / 25), kFrames + 2 - 15, 1);
+}
+
+TEST(Transrate, ShrinksBPictures) {
+  const Fields fine = {{"quant_pI", 20}, {"quant_pP", 20}, {"quant_pB", 20}, {"reordering_delay", 4}};
+  const Bytes input = encode(fine, 13, {128, 96});
+  const Bytes output = expect_sound_at_half_rate(with_high_hrd_rate(input), referee::decode(input), true);
+  EXPECT_LT(output.size(), 0.95 * input.size());
+}
+
+}  // namespace

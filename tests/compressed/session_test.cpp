@@ -1,0 +1,209 @@
+// Compressed input as a host meets it: when units arrive and with which times, user data, previews, and sessions
+// that change their roads.
+#include <gtest/gtest.h>
+
+#include "compressed/road_support.h"
+
+namespace {
+
+using namespace test_road;
+
+constexpr int64_t kFieldTime = 27'000'000 / 50;
+const Clip kClip{64, 48};
+const Fields kTwoB = {{"reordering_delay", 3}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
+
+// A stream with the time of each frame, in fields.
+struct TimedStream {
+  Units frames;
+  std::vector<uint32_t> times;
+  Bytes pictures;
+};
+
+TimedStream timed_stream(const Fields& fields, int count, const Clip& clip = kClip) {
+  const test_host::Result coded = test_host::encode(test_host::make_settings(kHigh, clip, fields), clip, count);
+  TimedStream stream{split_frames(coded.stream), {}, coded.recon};
+  const size_t step = coded.units.size() / count;
+  for (int i = 0; i < count; ++i)
+    stream.times.push_back(2 * coded.units[i * step].get<AuxPictureInfo>(H264_AUX_PICTURE).frame_number);
+  return stream;
+}
+
+void put_stream(RoadHost& host, int mode, const TimedStream& stream, uint32_t start = 0) {
+  for (size_t i = 0; i < stream.frames.size(); ++i)
+    EXPECT_EQ(host.put_chunk(mode, stream.frames[i], start + stream.times[i]), 0);
+}
+
+TEST(CompressedSession, UnitsCarryTheTagsOfTheirChunks) {
+  const Fields in_fields = kTwoB + Fields{{"interlace_mode", 1}, {"slice_arg", 2}};
+  for (const TimedStream& stream : {timed_stream(kTwoB, 7), timed_stream(in_fields, 7, {352, 300})})
+    for (int mode : {kPass, kTransrate}) {
+      RoadHost host(kTwoB + at_rate(400'000));
+      ASSERT_EQ(host.start(), 0);
+      put_stream(host, mode, stream);
+      EXPECT_EQ(host.flush(), 0);
+      EXPECT_EQ(host.sink.units.size(), 6u - (mode == kPass && host.sink.units.size() == 5)) << "the last one waits";
+      EXPECT_EQ(host.done(), 0);
+      ASSERT_EQ(host.sink.units.size(), 7u);
+      for (size_t i = 0; i < 7; ++i) {
+        const test_host::Unit& unit = host.sink.units[i];
+        const int code = i == 0 ? 1 : i % 3 == 1 ? 2 : 3;
+        EXPECT_EQ(unit.ids(), (std::vector<uint32_t>{H264_AUX_PICTURE, test_host::kUnitBytes, H264_AUX_STATISTICS,
+                                                     H264_AUX_BUFFER, H264_AUX_CODING, H264_AUX_TIMESTAMPS}));
+        EXPECT_EQ(unit.timestamps().picture_code, code);
+        EXPECT_EQ(unit.timestamps().pts - unit.timestamps().dts, (2 + stream.times[i] - 2 * int64_t(i)) * kFieldTime);
+        EXPECT_EQ(unit.get<AuxPictureInfo>(H264_AUX_PICTURE).frame_number, stream.times[i] / 2);
+        EXPECT_EQ(unit.get<AuxStatisticsInfo>(H264_AUX_STATISTICS).frames_coded, i + 1);
+        EXPECT_EQ(host.shown[i].time, int(stream.times[i] / 2));
+      }
+      EXPECT_EQ(host.sink.units.back().get<AuxStatisticsInfo>(H264_AUX_STATISTICS).coded_kbits,
+                8.0 * host.sink.stream.size() / 1000);
+    }
+}
+
+TEST(CompressedSession, AnEmptyChunkDeliversTheFrameBeforeIt) {
+  const TimedStream stream = timed_stream(kTwoB, 4);
+  for (int mode : {kPass, kTransrate, 0, 0xffff}) {
+    RoadHost host(at_rate(2'000'000));
+    ASSERT_EQ(host.start(), 0);
+    for (size_t i = 0; i < 4; ++i) {
+      EXPECT_EQ(host.put_chunk(mode, stream.frames[i]), 0);
+      EXPECT_EQ(host.sink.units.size(), i);
+      EXPECT_EQ(host.put_chunk(mode, {}), 0);
+      EXPECT_EQ(host.sink.units.size(), i + 1);
+    }
+    EXPECT_EQ(host.done(), 0);
+    EXPECT_EQ(referee::check(host.sink.stream, stream.pictures), "");
+    EXPECT_EQ(host.shown[0].blank(), mode == kPass);
+  }
+}
+
+TEST(CompressedSession, RefusesChunksThatCantBe) {
+  RoadHost host;
+  ASSERT_EQ(host.start(), 0);
+  const uint8_t byte = 0;
+  for (ReencodeInputChunk chunk : {ReencodeInputChunk{0, -1, &byte}, {0, 1, nullptr}}) {
+    ReencodeSideInfo info{H264_SIDE_COMPRESSED, kPass, 0, &chunk, nullptr};
+    EXPECT_EQ(host.put(H264_FRAME_SIDE_INFO, {reinterpret_cast<uintptr_t>(&info)}), 1);
+    EXPECT_EQ(test_host::take_messages().size(), 1u);
+  }
+  ReencodeSideInfo without_chunk{H264_SIDE_COMPRESSED, kPass, 0, nullptr, nullptr};
+  EXPECT_EQ(host.put(H264_FRAME_SIDE_INFO, {reinterpret_cast<uintptr_t>(&without_chunk)}), 0);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_TRUE(host.sink.units.empty());
+}
+
+TEST(CompressedSession, EndsWhenTheHostRefusesBytes) {
+  const Bytes stream = encode({}, 6);
+  for (int mode : {kPass, kTransrate}) {
+    RoadHost host;
+    host.sink.accept_bytes = 1;
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.put_chunk(mode, stream), 1);
+    EXPECT_EQ(host.put_chunk(mode, stream), 1);
+    host.done();
+    EXPECT_EQ(test_host::take_messages(), Messages{"H.264/AVC Error: Unable to transfer data to the output stream."});
+    EXPECT_EQ(host.shown.size(), 1u);
+  }
+}
+
+Bytes sei_unit(const std::vector<std::pair<int, Bytes>>& messages) {
+  Bytes unit = {0, 0, 0, 1, 6};
+  for (const auto& [type, payload] : messages) {
+    unit.push_back(type);
+    unit.insert(unit.end(), payload.size() / 255, 255);
+    unit.push_back(payload.size() % 255);
+    unit.insert(unit.end(), payload.begin(), payload.end());
+  }
+  unit.push_back(0x80);
+  return unit;
+}
+
+TEST(CompressedSession, ExtractedUserDataJoinsItsPicture) {
+  const Units frames = split_frames(encode(kNoB, 4));
+  for (int stream_type : {2, 0}) {
+    RoadHost host(kNoB + Fields{{"stream_type", stream_type}}, kClip);
+    ASSERT_EQ(host.start(), 0);
+    std::vector<std::vector<Bytes>> expected;
+    for (uint8_t i = 0; i < 4; ++i) {
+      Bytes own(20, 'a' + i), overridden(18, 'k'), registered(3, 0xb0 + i), huge(9000, 'A' + i);
+      UserDataRecord record{2, uint32_t(own.size()), own.data(), 0, nullptr, 0, 0};
+      const Bytes chunk = join({sei_unit({{5, overridden}, {4, registered}}), sei_unit({{3, {255}}}),
+                                sei_unit({{5, huge}}), frames[i]});
+      EXPECT_EQ(host.put_chunk(kExtract, chunk, 0, H264_FRAME_USER_DATA, {reinterpret_cast<uintptr_t>(&record)}), 0);
+      EXPECT_EQ(record.next, nullptr);
+      huge.resize(8188);
+      expected.push_back(stream_type ? std::vector{own, registered, huge} : std::vector<Bytes>());
+    }
+    EXPECT_EQ(host.done(), 0);
+    EXPECT_EQ(test_host::take_messages(), Messages());
+    std::vector<std::vector<Bytes>> found;
+    for (const referee::AccessUnit& unit : referee::read_stream(stream_type ? host.sink.stream : join({frames[0], host.sink.stream}))) {
+      found.emplace_back();
+      for (const referee::SeiMessage& message : unit.sei)
+        if (message.type == 4 || message.type == 5) found.back().push_back(message.payload);
+    }
+    found.erase(found.begin(), found.end() - 4);
+    EXPECT_TRUE(found == expected) << "stream_type " << stream_type;
+    EXPECT_TRUE(host.shown.empty());
+  }
+}
+
+TEST(CompressedSession, PreviewsShowThePictureOfTheFourthRecord) {
+  const Bytes picture = kClip.frame(3);
+  DecodedPictureInfo info{kClip.width, kClip.height, 0, 0, picture.data(), {}, kClip.width, {}};
+  ReencodeSideInfo chain[4] = {{H264_SIDE_COMPRESSED, kPass, 0, nullptr, &chain[1]},
+                               {0, 0, 0, nullptr, &chain[2]},
+                               {0, 0, 0, nullptr, &chain[3]},
+                               {H264_SIDE_PREVIEW_PICTURE, 0, 0, &info, nullptr}};
+  Bytes source(picture.size()), recon(picture.size());
+  PreviewFrame frames[2] = {preview_frame(kClip, source.data()), preview_frame(kClip, recon.data())};
+  RoadHost host({}, kClip);
+  host.with_recon = false;
+  ASSERT_EQ(host.start(), 0);
+  EXPECT_EQ(host.put(H264_FRAME_SOURCE_PREVIEW | H264_FRAME_RECON_PREVIEW | H264_FRAME_SIDE_INFO,
+                     {reinterpret_cast<uintptr_t>(&frames[0]), reinterpret_cast<uintptr_t>(&frames[1]),
+                      reinterpret_cast<uintptr_t>(chain)}),
+            0);
+  EXPECT_TRUE(source == picture && recon == picture);
+  EXPECT_EQ(info.fourcc, kClip.fourcc());
+}
+
+class MixedSession : public testing::TestWithParam<int> {};  // by the rate control of the host's own pictures
+
+TEST_P(MixedSession, DecodesWhole) {
+  constexpr int kOrdinary = 0, kFrames = 7;
+  const TimedStream stream = timed_stream(kTwoB, kFrames);
+  const Fields rate = {{"bit_rate_mode", GetParam()}, {"bit_rate", 640'000}, {"max_bit_rate", 640'000},
+                       {"hrd_maintain", GetParam() != 1}, {"num_threads", 3}};
+  RoadHost host(kTwoB + rate, kClip);
+  ASSERT_EQ(host.start(), 0);
+  const std::vector<int> roads = {kOrdinary, kTransrate, kOrdinary, kPass, kTransrate, kExtract, kPass, kOrdinary};
+  for (size_t i = 0; i < roads.size(); ++i)
+    roads[i] == kOrdinary ? host.put_frames(kFrames) : put_stream(host, roads[i], stream, 2 * kFrames * i);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(test_host::take_messages(), Messages());
+
+  const Bytes own = host.recon();
+  Units expected;
+  auto next_own = own.begin();
+  for (int road : roads) {
+    expected.push_back(stream.pictures);
+    if (road != kOrdinary && road != kExtract) continue;
+    expected.back().assign(next_own, next_own + stream.pictures.size());
+    next_own += stream.pictures.size();
+  }
+  EXPECT_EQ(referee::check(host.sink.stream, join(expected)), "");
+
+  const std::vector<referee::AccessUnit> units = referee::read_stream(host.sink.stream);
+  ASSERT_EQ(units.size(), kFrames * roads.size());
+  ASSERT_EQ(host.sink.units.size(), units.size());
+  for (size_t i = 0; i < roads.size(); ++i) EXPECT_TRUE(units[i * kFrames].slices[0].idr);
+  EXPECT_NE(units[2 * kFrames].sps().seq_parameter_set_id, units[0].sps().seq_parameter_set_id);
+  for (size_t i = 1; i < units.size(); ++i)
+    EXPECT_EQ(host.sink.units[i].timestamps().dts - host.sink.units[i - 1].timestamps().dts, 2 * kFieldTime) << i;
+  EXPECT_EQ(host.sink.units.back().get<AuxStatisticsInfo>(H264_AUX_STATISTICS).frames_coded, units.size());
+}
+
+INSTANTIATE_TEST_SUITE_P(RateModes, MixedSession, testing::Values(0, 1, 2, 3));
+
+}  // namespace

@@ -1,0 +1,66 @@
+#include "reencode/syntax/sei.h"
+
+#include <gtest/gtest.h>
+
+#include "referee/stream_reader.h"
+
+namespace h264 {
+namespace {
+
+using referee::Bytes;
+
+SpsValues sps_with_clock(i32 units, u32 scale) {
+  SpsValues sps{};
+  sps.vui_parameters_present_flag = sps.vui.pic_struct_present_flag = 1;
+  sps.vui.num_units_in_tick = units;
+  sps.vui.time_scale = scale;
+  return sps;
+}
+
+std::vector<referee::SeiMessage> build(const SpsValues& sps, i32 time, ReencodeSeiRecord& record) {
+  BitWriter scratch, payload, out;
+  SeiUnits units(scratch, payload, out, 1, false);
+  reencode_build_timing_sei(units, sps, {.display_time = time}, kBottomField, false, record);
+  const u8* bytes = out.bytes();
+  if (!out.bytes_written()) return {};
+  return referee::read_sei(referee::split_units({bytes, bytes + out.bytes_written()}).at(0).rbsp);
+}
+
+TEST(ReencodeSei, StopsAtAMessageThatIsCut) {
+  ReencodeSeiRecord record;
+  const Bytes rbsp = {0xff, 0x01, 1, 9, 4, 2, 0xb5, 7, 5, 40, 1, 2, 0x80};
+  const UserDataPayload found = reencode_parse_sei(rbsp, nullptr, record);
+  EXPECT_TRUE(found.registered);
+  EXPECT_EQ(Bytes(found.bytes.begin(), found.bytes.end()), (Bytes{0xb5, 7}));
+  EXPECT_TRUE(reencode_parse_sei(Bytes{4, 0xff}, nullptr, record).bytes.empty());
+}
+
+TEST(ReencodeSei, GoesOnWithTheClockAndTheRecoveryPointThatItRead) {
+  const struct {
+    i32 units, scale, time;
+    int counting_type, minutes, seconds, frames, dropped, offset;
+  } kCases[] = {{1001, 60000, 3600, 4, 1, 0, 2, 1, 0},
+                {1001, 60000, 3598, 4, 0, 59, 29, 0, 0},
+                {1, 50, 51, 1, 0, 1, 0, 0, 1},
+                {1, 0, -4, 1, 0, 0, 0, 0, 0}};
+  for (const auto& c : kCases) {
+    const SpsValues sps = sps_with_clock(c.units, c.scale);
+    ReencodeSeiRecord record;
+    reencode_parse_sei(Bytes{1, 1, 0x08, 6, 1, 0b01110001, 0x80}, &sps, record);
+    EXPECT_TRUE(build({}, c.time, record).empty()) << "without a VUI";
+    const std::vector<referee::SeiMessage> messages = build(sps, c.time, record);
+    ASSERT_EQ(messages.size(), 2u);
+    EXPECT_EQ(messages[1].payload, Bytes{0b01110001});
+    referee::Sps as_read;
+    as_read.vui_parameters_present_flag = as_read.vui.pic_struct_present_flag = 1;
+    const referee::PicTiming timing = read_pic_timing(messages[0].payload, as_read);
+    EXPECT_EQ(timing.pic_struct, 2);
+    const referee::ClockTimestamp t = timing.timestamps.at(0);
+    EXPECT_EQ(std::tuple(t.counting_type, t.minutes, t.seconds, t.n_frames, t.cnt_dropped_flag, t.time_offset),
+              std::tuple(c.counting_type, c.minutes, c.seconds, c.frames, c.dropped, c.offset));
+    EXPECT_EQ(build(sps, c.time, record).size(), 1u);
+  }
+}
+
+}  // namespace
+}  // namespace h264
