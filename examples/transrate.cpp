@@ -51,11 +51,16 @@ std::vector<uint8_t> read_chunk(std::FILE* file) {
 // The output keeps the input's size, profile and level, whatever the settings say. So these only have to be
 // valid with any bit rate that the user may ask for.
 OutVideoSettings make_settings(const Options& options, const std::vector<uint8_t>& start) {
-  constexpr int kHigh = 5, kAutomaticLevel = 100, kConstantQuantiser = 1;
+  constexpr int kHigh = 5, kAutomaticLevel = 100;
   OutVideoSettings settings = {};
   if (h264OutVideoConfigureFromHeaders(silence, start.data(), static_cast<uint32_t>(start.size()), &settings) != 0)
     h264OutVideoDefaultSettings(kHigh, 352, 288, 25, 0, silence, &settings, nullptr);
-  apply_fields(settings, options.fields);
+  settings.level_id = kAutomaticLevel;
+  settings.write_seq_end_code = settings.write_settings_info = 0;
+  FieldValues fields = options.fields;
+  for (const auto& [field, value] : options.fields)
+    if (field == "bit_rate") fields.insert(fields.begin(), {"max_bit_rate", value});
+  apply_fields(settings, fields);
   return settings;
 }
 
