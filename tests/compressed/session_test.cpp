@@ -132,7 +132,8 @@ TEST(CompressedSession, ExtractedUserDataJoinsItsPicture) {
       EXPECT_EQ(host.put_chunk(kExtract, chunk, 0, H264_FRAME_USER_DATA, {reinterpret_cast<uintptr_t>(&record)}), 0);
       EXPECT_EQ(record.next, nullptr);
       huge.resize(8188);
-      expected.push_back(stream_type ? std::vector{own, registered, huge} : std::vector<Bytes>());
+      expected.push_back(Units{own, registered, huge});
+      if (stream_type == 0) expected.back().clear();
     }
     EXPECT_EQ(host.done(), 0);
     EXPECT_EQ(test_host::take_messages(), Messages());
