@@ -1,6 +1,8 @@
 // What stands round the slices: which units pass in mode 1, and which mode 3 writes.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "compressed/road_support.h"
 
 namespace {
@@ -17,7 +19,7 @@ Units slices_and_sets(const Bytes& stream) {
   return units;
 }
 
-Units bytes_of(const Outcome& outcome) {
+Units frames_of(const Outcome& outcome) {
   Units all;
   for (const test_host::Unit& unit : outcome.units) all.push_back(unit.bytes);
   return all;
@@ -32,7 +34,7 @@ TEST(PassThrough, SortsUnitsIntoTheirFrames) {
   // The second picture has lost its first slice, the third has its slices out of order.
   const Outcome outcome = run(kPass, join({junk, u[0], u[1], kDelimiter, u[2], three_byte_code, {0, 0, 0}, kFiller, reserved, u[5], u[7], u[6], damaged, end, u[0]}), {}, 1);
   EXPECT_TRUE(outcome.whole);
-  EXPECT_EQ(bytes_of(outcome), (Units{join({kDelimiter, u[0], u[1], u[2], u[3], kFiller}), u[5], join({u[7], u[6]}), damaged, u[0]}));
+  EXPECT_EQ(frames_of(outcome), (Units{join({kDelimiter, u[0], u[1], u[2], u[3], kFiller}), u[5], join({u[7], u[6]}), damaged, u[0]}));
   EXPECT_EQ(outcome.shown.size(), 4u);
 }
 
@@ -40,7 +42,7 @@ TEST(PassThrough, ALoneFieldCountsAsAFrame) {
   const Units u = slices_and_sets(encode(kNoB + Fields{{"interlace_mode", 1}}, 3, {352, 300}));
   ASSERT_EQ(u.size(), 8u);
   const Outcome outcome = run(kPass, join({u[0], u[1], u[2], u[3], u[4], u[6], u[7]}));
-  ASSERT_EQ(bytes_of(outcome), (Units{join({u[0], u[1], u[2], u[3]}), u[4], join({u[6], u[7]})}));
+  ASSERT_EQ(frames_of(outcome), (Units{join({u[0], u[1], u[2], u[3]}), u[4], join({u[6], u[7]})}));
   EXPECT_EQ(outcome.units[2].timestamps().dts - outcome.units[1].timestamps().dts, 27'000'000 / 25);
 }
 
@@ -59,7 +61,7 @@ TEST(Transrate, WritesParameterSetsWhenTheyAreDue) {
   const referee::Sps sps = referee::read_stream(outcome.stream)[0].sps();
   EXPECT_EQ(sps.profile_idc, 77) << "Baseline has no CABAC";
   EXPECT_EQ(sps.constraint_flags & 0xa0, 0);
-  const Units frames = bytes_of(outcome);
+  const Units frames = frames_of(outcome);
   ASSERT_EQ(frames.size(), 6u);
   EXPECT_EQ(referee::check(join({frames[4], frames[5]}), referee::decode(large).samples), "");
   EXPECT_EQ(outcome.shown[4].info.width, 80);
@@ -101,7 +103,7 @@ TEST(Transrate, WritesTimingAndItsOwnRate) {
 TEST(Transrate, PadsAnInputUpToTheRate) {
   constexpr int kRate = 2'000'000, kFrames = 60;
   const Outcome outcome = run(kTransrate, encode(kNoB, kFrames), at_rate(kRate));
-  EXPECT_EQ(layouts(outcome.stream).back().substr(layouts(outcome.stream).back().rfind(' ')), " FILLER");
+  EXPECT_GT(std::ranges::count(split(outcome.stream), 12, type_of), 10);
   // Up to 16 frames' worth may be saved up.
   EXPECT_NEAR(8.0 * outcome.stream.size() / (kRate / 25), kFrames + 2 - 15, 1);
 }

@@ -4,6 +4,7 @@
 
 #include "compressed/road_support.h"
 #include "reencode/syntax/slice_parser.h"
+#include "syntax/headers/parameter_sets.h"
 #include "syntax/headers/slice_header.h"
 
 namespace {
@@ -24,34 +25,33 @@ Bytes framed(BitWriter& rbsp, const h264::NalUnitHeader& header) {
   BitWriter out;
   write_rbsp_trailing_bits(rbsp);
   write_nal_unit(rbsp, out, header);
-  const uint8_t* bytes = out.bytes();
-  return {bytes, bytes + out.bytes_written()};
+  return bytes_of(out);
 }
 
-// Slice `index` gets another header, and keeps its data.
-void edit_slice(Units& units, int index, const std::function<void(ReencodeSliceHeader&, h264::PpsRecord&)>& edit) {
+// Slice `index` gets another header, and keeps its data. Returns its PPS, as the edit has left it.
+Bytes edit_slice(Units& units, int index, const std::function<void(ReencodeSliceHeader&, h264::PpsRecord&)>& edit) {
   h264::ParameterStore sets;
   sets.add_sps(std::span(units[0]).subspan(4));
   const int id = sets.add_pps(std::span(units[1]).subspan(4)).id;
   h264::RbspReader reader{std::span(units[index]).subspan(5)};
   ReencodeSliceHeader header;
-  ASSERT_EQ(reencode_parse_slice_header(reader, units[index][4], sets, header), h264::SliceParseResult::kOk);
+  EXPECT_EQ(reencode_parse_slice_header(reader, units[index][4], sets, header), h264::SliceParseResult::kOk);
   edit(header, sets.pps(id)->values);
   BitWriter rbsp;
   write_slice_header(rbsp, header, header.nal);
   while (reader.more_rbsp_data()) rbsp.put(reader.flag(), 1);
   units[index] = framed(rbsp, header.nal);
+  BitWriter pps;
+  write_pps_nal(rbsp, pps, *header.sps, *header.pps, 1);
+  return bytes_of(pps);
 }
 
-// Of a stream without the High profile's tools, with filter control.
-Bytes make_pps(int id, int slice_groups, bool redundant) {
+Bytes pps_with_slice_groups() {
   BitWriter w;
-  write_ue(w, id);
-  w.put(0b100, 3);  // SPS 0, CAVLC
-  write_ue(w, slice_groups - 1);
-  if (slice_groups > 1) write_ue(w, 1);  // dispersed
-  w.put(0b1100011110, 10);
-  w.put(redundant, 1);
+  w.put(0b1100, 4);  // ids 0, CAVLC
+  write_ue(w, 1);    // two groups,
+  write_ue(w, 1);    // dispersed
+  w.put(0b11000111100, 11);
   return framed(w, {3, 8});
 }
 
@@ -68,12 +68,12 @@ void set_in_sps(Units& units) {
 }
 
 const Refusal kRefusals[] = {
-    {"SliceGroups", "slice groups", 0, [](Units& u) { u[1] = make_pps(0, 2, false); }},
+    {"SliceGroups", "slice groups", 0, [](Units& u) { u[1] = pps_with_slice_groups(); }},
     {"SliceOrder", "a missing slice or arbitrary slice order", 1, [](Units& u) { std::swap(u[4], u[5]); }},
     {"Redundant", "redundant slices", 1,
      [](Units& u) {
-       edit_slice(u, 4, [](auto& h, auto& pps) { pps.redundant_pic_cnt_present_flag = h.redundant_pic_cnt = 1; });
-       u.insert(u.begin() + 4, make_pps(0, 1, true));
+       const Bytes set = edit_slice(u, 4, [](auto& h, auto& pps) { pps.redundant_pic_cnt_present_flag = h.redundant_pic_cnt = 1; });
+       u.insert(u.begin() + 4, set);
      }},
     {"Partitions", "data partitions", 1, [](Units& u) { u[4][4] = 0x42; }},
     {"Switching", "SP and SI slices", 2,
@@ -103,19 +103,17 @@ const Refusal kRefusals[] = {
     {"LastFieldAlone", "a field without its partner", 2,
      [](Units& u) {
        u = good_units({{"interlace_mode", 1}}, {352, 300});
-       u.resize(u.size() - 2);
+       u.erase(u.end() - 2, u.end());
      }},
     {"MixedPps", "slices of one picture with different picture parameter sets", 1,
      [](Units& u) {
-       edit_slice(u, 5, [](auto&, auto& pps) { pps.pic_parameter_set_id = 200; });
-       u.insert(u.begin() + 2, make_pps(200, 1, false));
+       const Bytes set = edit_slice(u, 5, [](auto&, auto& pps) { pps.pic_parameter_set_id = 200; });
+       u.insert(u.begin() + 2, set);
      }},
     {"Gap", "a gap in frame_num", 1, [](Units& u) { u.erase(u.begin() + 4, u.begin() + 6); }},
     {"NewSequence", "a new sequence parameter set without an IDR picture", 2,
      [](Units& u) {
-       Units other = u;
-       set_in_sps<&SpsValues::level_idc, 40>(other);
-       u.insert(u.begin() + 6, other[0]);
+       u.insert(u.begin() + 6, edit_sps(u[0], [](SpsValues& sps) { sps.level_idc = 40; }));
      }},
     {"NoPps", "a missing parameter set", 2,
      [](Units& u) { edit_slice(u, 6, [](auto&, auto& pps) { pps.pic_parameter_set_id = 9; }); }},

@@ -152,6 +152,11 @@ Bytes join(const Units& units) {
   return stream;
 }
 
+Bytes bytes_of(h264::BitWriter& writer) {
+  const uint8_t* bytes = writer.bytes();
+  return {bytes, bytes + writer.bytes_written()};
+}
+
 Units split_frames(const Bytes& stream) {
   Units frames;
   for (const auto& [first, size] : frames_with_sizes(stream))
@@ -168,8 +173,7 @@ Bytes edit_sps(const Bytes& stream, const std::function<void(h264::SpsValues&)>&
     edit(sps);
     h264::BitWriter scratch, out;
     write_sps_nal(scratch, out, sps, 1);
-    const uint8_t* bytes = out.bytes();
-    unit.assign(bytes, bytes + out.bytes_written());
+    unit = bytes_of(out);
   }
   return join(units);
 }

@@ -8,6 +8,7 @@
 #include "referee/referee.h"
 #include "referee/stream_reader.h"
 #include "settings/stream_params.h"
+#include "syntax/bitstream/bit_writer.h"
 
 namespace test_road {
 
@@ -67,6 +68,7 @@ Fields operator+(Fields a, const Fields& b);
 using Units = std::vector<Bytes>;
 Units split(const Bytes& stream);
 Bytes join(const Units& units);
+Bytes bytes_of(h264::BitWriter& writer);
 inline int type_of(const Bytes& unit) { return unit[4] & 31; }
 inline bool is_slice(const Bytes& unit) { return type_of(unit) == 1 || type_of(unit) == 5; }
 

@@ -20,7 +20,7 @@ struct TimedStream {
 };
 
 TimedStream timed_stream(const Fields& fields, int count, const Clip& clip = kClip) {
-  const test_host::Result coded = test_host::encode(test_host::make_settings(kHigh, clip, fields), clip, count);
+  const test_host::Result coded = test_host::encode(test_host::make_settings(kHigh, clip, fields + Fields{{"write_seq_end_code", 0}}), clip, count);
   TimedStream stream{split_frames(coded.stream), {}, coded.recon};
   const size_t step = coded.units.size() / count;
   for (int i = 0; i < count; ++i)
