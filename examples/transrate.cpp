@@ -1,4 +1,5 @@
-// Lowers the bit rate of an H.264 byte stream, or passes it through, on the library's road for compressed input.
+// Lowers the bit rate of an H.264 byte stream, or passes it through, on the library's road for compressed
+// input.
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -10,10 +11,12 @@ namespace {
 constexpr char kUsage[] =
     "usage: transrate [options] INPUT.264|- OUTPUT.264|-\n"
     "  --pass              pass the stream through as it is\n"
-    "  --set FIELD=VALUE   change a field of the settings; bit_rate and entropy_coding_mode shape the output\n";
+    "  --set FIELD=VALUE   change a field of the settings; bit_rate and entropy_coding_mode shape the "
+    "output\n";
 
-constexpr size_t kChunkBytes = 1 << 20;  // any size will do, but the first chunk should hold the parameter sets
-constexpr uint32_t kTag = 1 << 30;       // no times are written: it only has to lie ahead of every DTS
+constexpr size_t kChunkBytes =
+    1 << 20;                        // any size will do, but the first chunk should hold the parameter sets
+constexpr uint32_t kTag = 1 << 30;  // no times are written: it only has to lie ahead of every DTS
 
 struct Options {
   ReencodeMode mode = H264_REENCODE_TRANSRATE;
@@ -53,7 +56,8 @@ std::vector<uint8_t> read_chunk(std::FILE* file) {
 OutVideoSettings make_settings(const Options& options, const std::vector<uint8_t>& start) {
   constexpr int kHigh = 5, kAutomaticLevel = 100;
   OutVideoSettings settings = {};
-  if (h264OutVideoConfigureFromHeaders(silence, start.data(), static_cast<uint32_t>(start.size()), &settings) != 0)
+  if (h264OutVideoConfigureFromHeaders(silence, start.data(), static_cast<uint32_t>(start.size()),
+                                       &settings) != 0)
     h264OutVideoDefaultSettings(kHigh, 352, 288, 25, 0, silence, &settings, nullptr);
   settings.level_id = kAutomaticLevel;
   settings.write_seq_end_code = settings.write_settings_info = 0;

@@ -231,7 +231,10 @@ typedef struct ChapterEntry {
 #define H264_CHAPTER_SCENE_CUT 0x10u
 #define H264_CHAPTER_SECOND_CODE 0x20u
 
-/* A picture of a compressed input stream, as it was coded again. */
+/* A frame of compressed input. The hook is called behind each one that modes 1 and 3 deliver, with half its
+ * tag as the time. Reference pictures of mode 3 come with the samples that a decoder of the output shows,
+ * from the top left corner to the right and the bottom crop; all others with zeroes. Above 8 bits a sample
+ * takes two bytes. The samples are valid for the call. */
 typedef struct DecodedPictureInfo {
   int32_t width;
   int32_t height;
@@ -323,25 +326,57 @@ typedef struct FrameUserInfo {
 
 /* What comes along with, or in place of, a picture. */
 typedef struct ReencodeSideInfo {
-  uint16_t kind; /* H264_SIDE_... */
-  uint16_t mode; /* ReencodeMode, for compressed input */
+  uint16_t kind; /* H264_SIDE_COMPRESSED or H264_SIDE_PRECODED; others are refused */
+  uint16_t mode; /* ReencodeMode, for compressed input; every other value is taken as 3 */
   uint32_t size; /* bytes at data, for a pre-coded access unit */
-  void* data;    /* ReencodeInputChunk*, or the bytes of the access unit */
+  void* data;    /* ReencodeInputChunk*, null for an empty chunk; or the bytes of the access unit */
+  /* Usually null, and no list of chunks. Only a fourth record is read, in modes 1 and 3 and with a preview
+   * option: when its kind has the bit H264_SIDE_PREVIEW_PICTURE, its data is a DecodedPictureInfo with 8-bit
+   * samples in the stream's chroma format, which is copied into the preview frames during the call. */
   struct ReencodeSideInfo* next;
 } ReencodeSideInfo;
 #define H264_SIDE_COMPRESSED 1 /* the frame is a piece of an H.264 byte stream */
-#define H264_SIDE_PREVIEW_PICTURE 2 /* a bit of the fourth record's kind, see below */
 #define H264_SIDE_PRECODED 9   /* the frame is a finished intra access unit */
+#define H264_SIDE_PREVIEW_PICTURE 2
 
+/* Compressed input. Every mode needs tw_avcdecoder.so, beside the library or where the system looks.
+ *
+ * Frames arrive at the OutputStream on the host's thread, a pair of fields as one unit, without the records
+ * of sequence, parameter set and SEI. What is left of the input is delivered by h264OutVideoDone, an abort, a
+ * change of mode and a frame without side information, but not by h264OutVideoFlush without abort. After a
+ * change, pictures of the library's own go on with an IDR picture and new parameter-set ids. The buffer model
+ * only follows compressed input: no conformance is promised.
+ *
+ * A call that drops input returns 1, and one error line names the cause. The pictures before it are
+ * delivered, none in part. The rest of the chunk is still used, and so is a frame whose change of mode
+ * revealed the loss. */
 typedef enum ReencodeMode {
+  /* The same NAL units behind four-byte start codes, of any profile, damaged ones too; without the types 0,
+   * 10, 11 and 13 to 31. Data partitions (2 to 4) are dropped as an error. */
   H264_REENCODE_PASS_THROUGH = 1,
-  H264_REENCODE_EXTRACT_SEI = 2, /* the frame also has a picture, which gets the stream's user data */
+  /* The frame also has a picture, which is coded the ordinary way. The last user-data payload of each SEI
+   * unit (its first 8188 bytes) joins the picture's H264_FRAME_USER_DATA, behind the host's records. */
+  H264_REENCODE_EXTRACT_SEI = 2,
+  /* Keeps size, picture types, modes and vectors, raises the quantisers towards bit_rate, and writes the
+   * settings' entropy_coding_mode. Little but the residual of B pictures shrinks; an input below the rate is
+   * padded up to it. The input's SEI is dropped. It begins with the first I picture behind SPS and PPS, and
+   * after an error goes on with the next IDR picture.
+   *
+   * Takes Baseline to High 4:2:2 with 8 to 10 bits. Refuses slice groups, arbitrary slice order, redundant
+   * slices, data partitions, SP and SI slices, 4:0:0, 4:4:4, unequal depths, lossless coding, a QP below 0, a
+   * field without its partner, slices of one picture with different PPS, gaps in frame_num, and pictures
+   * beyond the largest level. */
   H264_REENCODE_TRANSRATE = 3
 } ReencodeMode;
 
-/* Any piece of the byte stream: units may begin and end in different chunks. */
+/* Any piece of a byte stream with start codes; it is used up before the call returns. A NAL unit ends at the
+ * next start code, or with an empty chunk. That is an end of sequence too: it belongs behind a whole frame.
+ */
 typedef struct ReencodeInputChunk {
-  uint32_t tag; /* comes back as the time stamp of the access unit that the chunk completes */
+  /* Comes back as the PTS of the picture whose last slice ends in this chunk: for true times, in fields since
+   * the session began. The library counts the DTS itself, by the frame rate and the B pictures of the
+   * settings, which should be like the stream's. */
+  uint32_t tag;
   int32_t length;
   const uint8_t* data;
 } ReencodeInputChunk;

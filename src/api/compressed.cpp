@@ -1,5 +1,5 @@
-// The session's end of the road for compressed input. Its frames pass neither the input queue nor the loop, but
-// they take their turns in the queue's clock, in the buffer model and in the statistics.
+// The session's end of the road for compressed input. Its frames pass neither the input queue nor the loop,
+// but they take their turns in the queue's clock, in the buffer model and in the statistics.
 #include <algorithm>
 #include <cmath>
 
@@ -25,14 +25,15 @@ i32 reorder_delay(const EncSettings& s) {
 bool EncodingSession::OpenCompressed(ReencodeMode mode) {
   if (compressed_) return true;
   const EncSettings& s = current();
-  const ReencodeContextParams params{.printers = printers_,
-                                     .first_mode = mode,
-                                     .tier = settings_.coding().tier,
-                                     .bit_rate = s.AvgBitrate,
-                                     .frame_rate = s.NumUnitsInTick ? double(s.TimeScale) / s.NumUnitsInTick : 0,
-                                     .cabac = s.EntropyMode % 2 != 0,
-                                     .precise_time = s.PreciseTimeMeasurement != 0,
-                                     .hook = callback_ ? callback_->preview_hook : nullptr};
+  const ReencodeContextParams params{
+      .printers = printers_,
+      .first_mode = mode,
+      .tier = settings_.coding().tier,
+      .bit_rate = s.AvgBitrate,
+      .frame_rate = s.NumUnitsInTick ? double(s.TimeScale) / s.NumUnitsInTick : 0,
+      .cabac = s.EntropyMode % 2 != 0,
+      .precise_time = s.PreciseTimeMeasurement != 0,
+      .hook = callback_ ? callback_->preview_hook : nullptr};
   compressed_ = ReencodeDriver::create(params, *this);
   return compressed_ != nullptr;
 }
@@ -67,11 +68,13 @@ void EncodingSession::PreviewCompressed(const FrameDescriptor& frame) {
 // The input queue copies a list: this one has the host's records, and behind them those of the stream.
 int EncodingSession::QueueWithExtractedSei(FrameDescriptor frame) {
   HostVector<UserDataRecord> list(allocator_);
-  for (const UserDataRecord* record = frame.frame_user_data; record; record = record->next) list.push_back(*record);
+  for (const UserDataRecord* record = frame.frame_user_data; record; record = record->next)
+    list.push_back(*record);
   if (frame.frame_user_data) frame.frame_user_data->state = 0;
   if (writes_user_data(current()))
     for (auto& [registered, payload] : compressed_->user_data())
-      list.push_back({registered ? kUserDataRegistered : kUserDataUnregistered, static_cast<u32>(payload.size()), payload.data(), 0, nullptr, 0, 0});
+      list.push_back({registered ? kUserDataRegistered : kUserDataUnregistered,
+                      static_cast<u32>(payload.size()), payload.data(), 0, nullptr, 0, 0});
   for (size_t i = 1; i < list.size(); ++i) list[i - 1].next = &list[i];
   frame.frame_user_data = list.empty() ? nullptr : list.data();
   return source_->PutFrame(frame);
@@ -84,15 +87,17 @@ ReencodeTiming EncodingSession::PlanTiming(const ReencodedFrame& frame, int pict
   const i32 output_delay = reorder_delay(current()) + frame.display_lead;
   ReencodeTiming timing;
   // A picture that would be shown before it is decoded is decoded earlier.
-  timing.cpb_removal_delay = (idr && picture ? 0 : queue_.NextRemovalDelay()) + picture + std::min(output_delay, 0);
+  timing.cpb_removal_delay =
+      (idr && picture ? 0 : queue_.NextRemovalDelay()) + picture + std::min(output_delay, 0);
   timing.dpb_output_delay = std::max(output_delay, 0);
-  timing.display_time = static_cast<i32>(queue_.NextStartTime() + frame.display_lead + picture);
+  timing.display_time = queue_.NextStartTime() + frame.display_lead + picture;
   if (idr && !picture)
-    timing.initial_cpb_removal_delay = writing_->GetHrdState().CalcInitialCpbRemovalDelay(timing.cpb_removal_delay);
+    timing.initial_cpb_removal_delay =
+        writing_->GetHrdState().CalcInitialCpbRemovalDelay(timing.cpb_removal_delay);
   return timing;
 }
 
-i32 EncodingSession::ReportPicture(const ReencodedFrame& frame, int picture) {
+i64 EncodingSession::ReportPicture(const ReencodedFrame& frame, int picture) {
   const ReencodeAccessUnitInfo& info = frame.picture[picture];
   const CodingContext& coding = settings_.coding();
   EncFrameContext c;
@@ -133,7 +138,7 @@ bool EncodingSession::DeliverFrame(const ReencodedFrame& frame) {
     u.picture_flags = frame.picture[0].flags;
     u.idr = u.picture_flags & kPicIdr;
     u.duration = kFrameFields;
-    u.pts = static_cast<i32>(frame.tag);
+    u.pts = frame.tag;
     u.dts = std::exchange(next_dts_, next_dts_ + kFrameFields);
     compressed_end_ = std::max({u.pts, u.dts, compressed_end_.value_or(u.dts)});
   }

@@ -121,7 +121,9 @@ int CVideoEncoderAVC::PutFrame(const FrameDescriptor& frame) {
   return state_ == EncoderState::Ready ? session_->PutFrame(frame) : 4;
 }
 
-bool CVideoEncoderAVC::OpenCompressed(ReencodeMode mode) { return session_ && session_->OpenCompressed(mode); }
+bool CVideoEncoderAVC::OpenCompressed(ReencodeMode mode) {
+  return session_ && session_->OpenCompressed(mode);
+}
 
 bool CVideoEncoderAVC::PutCompressed(const FrameDescriptor& frame, ReencodeMode mode) {
   return session_ && session_->PutCompressed(frame, mode);

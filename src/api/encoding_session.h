@@ -104,7 +104,7 @@ class EncodingSession final : private ReencodeOutput {
   // Compressed input, on the host's thread while the loop has nothing to do.
   ReencodeTiming PlanTiming(const ReencodedFrame& frame, int picture) const override;
   bool DeliverFrame(const ReencodedFrame& frame) override;
-  i32 ReportPicture(const ReencodedFrame& frame, int picture);  // returns its coding number
+  i64 ReportPicture(const ReencodedFrame& frame, int picture);  // returns its coding number
   void PreviewCompressed(const FrameDescriptor& frame);
   int QueueWithExtractedSei(FrameDescriptor frame);
 
@@ -136,8 +136,8 @@ class EncodingSession final : private ReencodeOutput {
   double size_ratio_[4] = {1, 1, 1, 1};  // written bits for one estimated bit, by picture type
 
   HostPtr<ReencodeDriver> compressed_;  // from the first frame of compressed input on
-  i32 next_dts_ = 0;                    // fields, as the next one: behind the last unit of either road
-  std::optional<i32> compressed_end_;   // the latest time of compressed input since our own last picture
+  i64 next_dts_ = 0;                    // fields, as the next one: behind the last unit of either road
+  std::optional<i64> compressed_end_;   // the latest time of compressed input since our own last picture
 
   mutable std::mutex statistics_mutex_;
   EncoderStatistics statistics_;

@@ -66,7 +66,8 @@ void check_preview(EncoderHandle& handle, const PreviewFrame* frame) {
 // It hangs on the fourth record of the side information.
 DecodedPictureInfo* find_preview_picture(const ReencodeSideInfo* info) {
   for (int i = 0; info && i < 3; ++i) info = info->next;
-  return info && (info->kind & H264_SIDE_PREVIEW_PICTURE) ? static_cast<DecodedPictureInfo*>(info->data) : nullptr;
+  return info && (info->kind & H264_SIDE_PREVIEW_PICTURE) ? static_cast<DecodedPictureInfo*>(info->data)
+                                                          : nullptr;
 }
 
 // The order of the words is the order of these lines.
@@ -187,7 +188,8 @@ bool change_road(EncoderHandle& handle, InputRoad road) {
 
 bool check_picture(EncoderHandle& handle, const InputVideoFrame& frame) {
   if (check_input_fourcc(frame.plane[0].width, frame.plane[0].height, frame.fourcc) != 0) {
-    handle.printers.err_printf("H.264/AVC Error: %s color space isn't supported", fourcc_text(frame.fourcc).data());
+    handle.printers.err_printf("H.264/AVC Error: %s color space isn't supported",
+                               fourcc_text(frame.fourcc).data());
     return false;
   }
   if (has_all_planes(frame)) return true;
@@ -203,7 +205,8 @@ bool check_side_info(EncoderHandle& handle, const ReencodeSideInfo* info) {
   }
   const auto* chunk = is_compressed(road) ? static_cast<const ReencodeInputChunk*>(info->data) : nullptr;
   if (!chunk || chunk->length == 0 || (chunk->length > 0 && chunk->data)) return true;
-  handle.printers.err_printf("H.264/AVC Error: a chunk of compressed input has a negative length or no data.");
+  handle.printers.err_printf(
+      "H.264/AVC Error: a chunk of compressed input has a negative length or no data.");
   return false;
 }
 

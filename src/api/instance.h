@@ -35,7 +35,7 @@ struct EncoderHandle {
   h264::i32 frame_tag = 0;
 
   const ChapterEntry* chapters = nullptr;
-  h264::i64 field_offset = 0;     // fields that the host asked to skip
+  h264::i64 field_offset = 0;  // fields that the host asked to skip
   h264::InputRoad last_road = h264::InputRoad::None;
   h264::i32 fullness_units = 0;
   bool flushed = false;  // everything was delivered since the last accepted frame

@@ -126,7 +126,8 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
 
 void CEncQueue::SetQuantTables(const PpsList& pps) {
   const ScalingLists& lists = pps.record[0].scaling;  // the same in every picture parameter set
-  fill_quant_tables(*quant_, scaling_weights(lists.list_4x4, lists.list_8x8), coding_->settings->QuantOptimization);
+  fill_quant_tables(*quant_, scaling_weights(lists.list_4x4, lists.list_8x8),
+                    coding_->settings->QuantOptimization);
 }
 
 EncFrameContext* CEncQueue::GetFrame(bool may_block) {

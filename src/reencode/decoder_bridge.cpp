@@ -14,7 +14,8 @@ constexpr SetUpCall kSetUpCalls[] = {{0x10000, 0, 0},  {0x10001, 0, 0}, {0x10002
 constexpr u32 kDecoderSelectMbData = 0x10096, kDecoderBeforeTaking = 0x1000F;
 
 bool load_from(ModuleLoader& loader, const std::string& folder) {
-  return std::ranges::any_of(kDecoderModuleNames, [&](const char* name) { return loader.Load(folder + name); });
+  return std::ranges::any_of(kDecoderModuleNames,
+                             [&](const char* name) { return loader.Load(folder + name); });
 }
 
 }  // namespace
@@ -46,7 +47,8 @@ void DecoderBridge::close() {
 }
 
 size_t DecoderBridge::put(std::span<const u8> units) {
-  return std::min<size_t>(stream_->put_data(stream_, units.data(), static_cast<u32>(units.size())), units.size());
+  return std::min<size_t>(stream_->put_data(stream_, units.data(), static_cast<u32>(units.size())),
+                          units.size());
 }
 
 void DecoderBridge::flush() { stream_->put_data(stream_, nullptr, 0); }

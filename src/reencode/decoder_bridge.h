@@ -13,7 +13,8 @@ class DecoderBridge {
  public:
   ~DecoderBridge() { close(); }
 
-  // Without an `entry` it looks in the library's own folder, then where the system looks. False when there is no usable module.
+  // Without an `entry` it looks in the library's own folder, then where the system looks. False when there is
+  // no usable module.
   [[nodiscard]] bool load(OpenDecoderStream entry);
 
   // A stream that knows nothing yet, in place of the old one. The calls below need one.

@@ -10,7 +10,8 @@ constexpr size_t kMaxSliceHeaderBytes = 4096;
 
 }  // namespace
 
-HostPtr<ReencodeDriver> ReencodeDriver::create(const ReencodeContextParams& params, ReencodeOutput& output, OpenDecoderStream module) {
+HostPtr<ReencodeDriver> ReencodeDriver::create(const ReencodeContextParams& params, ReencodeOutput& output,
+                                               OpenDecoderStream module) {
   HostPtr<ReencodeDriver> driver = make_host<ReencodeDriver>(params.printers.allocator(), params, output);
   DecoderBridge& decoder = driver->context_.decoder;
   if (decoder.load(module) && decoder.open(params.first_mode)) return driver;

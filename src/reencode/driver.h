@@ -16,7 +16,8 @@ class ReencodeDriver {
  public:
   // Null, after an error line, without a decoder module: every mode asks for one. Throws std::bad_alloc.
   // `module` stands in for the one that would be loaded.
-  static HostPtr<ReencodeDriver> create(const ReencodeContextParams& params, ReencodeOutput& output, OpenDecoderStream module = nullptr);
+  static HostPtr<ReencodeDriver> create(const ReencodeContextParams& params, ReencodeOutput& output,
+                                        OpenDecoderStream module = nullptr);
   ReencodeDriver(const ReencodeContextParams& params, ReencodeOutput& output);
 
   // An empty chunk ends the last unit, and the sequence.

@@ -1,5 +1,5 @@
-// Why compressed input is dropped: the ends of the error lines. Whatever returns a Fault gives null when all is
-// well.
+// Why compressed input is dropped: the ends of the error lines. Whatever returns a Fault gives null when all
+// is well.
 #pragma once
 
 namespace h264 {

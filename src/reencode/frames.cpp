@@ -45,7 +45,8 @@ void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i3
     fields_since_base_ = fields;
   else if (slice.idr() || slice.unmarks_all())
     fields_since_base_ = 0;
-  if (order_count < 0 && poc_offset_ == 0) poc_offset_ = static_cast<i32>(std::min(-i64{order_count}, kFarthest));
+  if (order_count < 0 && poc_offset_ == 0)
+    poc_offset_ = static_cast<i32>(std::min(-i64{order_count}, kFarthest));
   frame.poc_offset = poc_offset_;
   frame.display_lead = static_cast<i32>(std::clamp(fields - *fields_since_base_, -kFarthest, kFarthest));
 }

@@ -15,9 +15,9 @@ inline constexpr size_t kStartCodeBytes = 4;
 inline constexpr size_t kMaxInputBytes = 14155776;
 
 struct InputUnit {
-  std::span<const u8> bytes;    // a four-byte start code, the header byte, the payload without zeros behind it
-  u32 tag = 0;                  // of the chunk with its last byte
-  Fault fault = nullptr;  // why only its beginning is there
+  std::span<const u8> bytes;  // a four-byte start code, the header byte, the payload without zeros behind it
+  u32 tag = 0;                // of the chunk with its last byte
+  Fault fault = nullptr;      // why only its beginning is there
 
   std::span<const u8> nal() const { return bytes.subspan(kStartCodeBytes); }
   int type() const { return bytes[kStartCodeBytes] & 31; }

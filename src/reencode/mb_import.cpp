@@ -62,7 +62,9 @@ std::span<const T> part_of(std::span<const T> all, size_t first, size_t count) {
 int component(const DecoderBlockEntry& e) { return e.flags & kEntryComponent; }
 int quarter_at(int x, int y) { return y / 8 * 2 + x / 8; }
 int raster_block_at(int x, int y) { return y + x / 4; }
-bool has_size(const DecoderBlockEntry& e, int width, int height) { return e.width == width && e.height == height; }
+bool has_size(const DecoderBlockEntry& e, int width, int height) {
+  return e.width == width && e.height == height;
+}
 
 // Whether a block lies in a component of this size, at a multiple of its own size.
 bool is_aligned_within(const DecoderBlockEntry& e, int width, int height) {
@@ -89,13 +91,14 @@ bool tile_macroblock(Entries entries) {
   return covered == 0xffff && blocks == 16;
 }
 
-int list_use(const DecoderBlockEntry& e) { return (e.flags & kEntryLists) / kEntryList0 - 1; }  // L0, L1, both
+int list_use(const DecoderBlockEntry& e) {
+  return (e.flags & kEntryLists) / kEntryList0 - 1;
+}  // L0, L1, both
 
 // One macroblock. Each step returns false for what no stream can hold.
 class MbImport {
  public:
-  MbImport(const FieldData& data, const ReencodeSliceHeader& slice,
-           ReencodeMbRecord& mb)
+  MbImport(const FieldData& data, const ReencodeSliceHeader& slice, ReencodeMbRecord& mb)
       : data_(data), slice_(slice), mb_(mb) {}
 
   bool convert(const DecoderMbHeader& header) {
@@ -103,7 +106,8 @@ class MbImport {
         !holds(data_.coefficients, header.first_coefficient, header.coefficient_count))
       return false;
     const Entries partitions = part_of(data_.partitions, header.first_partition, header.partition_count);
-    const Entries coefficients = part_of(data_.coefficients, header.first_coefficient, header.coefficient_count);
+    const Entries coefficients =
+        part_of(data_.coefficients, header.first_coefficient, header.coefficient_count);
     clear(header);
     if (partitions.empty()) return take_samples(coefficients);
     const bool intra = !(partitions[0].flags & kEntryLists);
@@ -167,7 +171,8 @@ class MbImport {
 
   bool take_inter(Entries entries) {
     if (!tile_macroblock(entries)) return false;
-    if (!std::ranges::all_of(entries, [this](const DecoderBlockEntry& e) { return take_motion(e); })) return false;
+    if (!std::ranges::all_of(entries, [this](const DecoderBlockEntry& e) { return take_motion(e); }))
+      return false;
     const DecoderBlockEntry& first = entries[0];
     if (entries.size() == 1) {
       const bool direct = first.flags & kEntryDirect;
@@ -178,7 +183,8 @@ class MbImport {
     if (entries.size() > 2) return take_quarters(entries);
     // mb_type of B_X_Y_16x8, by the lists of X and Y (Table 7-14).
     static constexpr u8 kBKinds[3][3] = {{4, 8, 12}, {10, 6, 14}, {16, 18, 20}};
-    mb_.mb_kind = (is_b() ? kBKinds[list_use(first)][list_use(entries[1])] : u8{kKindP16x8}) + (first.width == 8);
+    mb_.mb_kind =
+        (is_b() ? kBKinds[list_use(first)][list_use(entries[1])] : u8{kKindP16x8}) + (first.width == 8);
     return first.x == 0 && first.y == 0;
   }
 
@@ -250,7 +256,8 @@ class MbImport {
 Fault reencode_copy_decoder_mbs(const DecoderMbDataReply& reply, int field,
                                 std::span<const ReencodeSliceHeader> slices, ReencodeMbRecord* records) {
   const FieldData data = find_field(reply, field);
-  if (data.header_count != size_t(slices[0].pic_size_in_mbs()) || data.header_stride < sizeof(DecoderMbHeader))
+  if (data.header_count != size_t(slices[0].pic_size_in_mbs()) ||
+      data.header_stride < sizeof(DecoderMbHeader))
     return kFaultReply;
   size_t slice = 0;
   for (size_t address = 0; address < data.header_count; ++address) {

@@ -31,7 +31,7 @@ struct ReencodedFrame {
 // The values of a picture's timing messages, in fields.
 struct ReencodeTiming {
   i32 cpb_removal_delay = 0, dpb_output_delay = 0;
-  i32 display_time = 0;
+  i64 display_time = 0;
   i32 initial_cpb_removal_delay = 0;  // 1/90000 s; of an IDR picture
 };
 

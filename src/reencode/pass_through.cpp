@@ -28,7 +28,8 @@ void PassThrough::add_slice(const InputSlice& slice) {
     frame_.start_stamp = read_time_counter(context_.params.precise_time);
     if (slice.header.sps) sps_ = *slice.header.sps;
   }
-  if (frame_.picture_count == 0 || slice.place == SlicePlace::kSecondField) describer_.add_picture(slice, frame_);
+  if (frame_.picture_count == 0 || slice.place == SlicePlace::kSecondField)
+    describer_.add_picture(slice, frame_);
   frame_.tag = slice.unit.tag;
   if (slice.unit.fault) lose_frame(slice.unit.fault);
   if (waiting_.size() + slice.unit.bytes.size() > kMaxInputBytes) lose_frame(kFaultTooLarge);
@@ -39,7 +40,8 @@ void PassThrough::add_slice(const InputSlice& slice) {
 
 void PassThrough::add_unit(const InputUnit& unit) {
   if (unit.fault) return context_.report(unit.fault);
-  if (unit.type() == kNalFiller && frame_.picture_count && waiting_.empty()) return append_to_frame(unit.bytes);
+  if (unit.type() == kNalFiller && frame_.picture_count && waiting_.empty())
+    return append_to_frame(unit.bytes);
   const bool delimited = !waiting_.empty() && InputUnit{waiting_}.type() == kNalAccessUnitDelimiter;
   if (const Fault fault = append(waiting_, unit.bytes, kMaxInputBytes)) return context_.report(fault);
   if (unit.type() == kNalAccessUnitDelimiter && !delimited)

@@ -24,7 +24,8 @@ auto geometry(const SpsValues& sps) {
 // Baseline, Extended and CAVLC 4:4:4 Intra have no CABAC.
 void allow_cabac(SpsValues& sps) {
   constexpr i32 kCavlc444Intra = 44, kHigh444Predictive = 244;
-  if (sps.profile_idc == kProfileBaseline || sps.profile_idc == kProfileExtended) sps.profile_idc = kProfileMain;
+  if (sps.profile_idc == kProfileBaseline || sps.profile_idc == kProfileExtended)
+    sps.profile_idc = kProfileMain;
   if (sps.profile_idc == kCavlc444Intra) sps.profile_idc = kHigh444Predictive;
   sps.constraint_set0_flag = sps.constraint_set2_flag = 0;
 }
@@ -91,19 +92,21 @@ Fault ReencodePictureCoder::reencode_picture(ReencodePictureEntry& entry, int in
   const ReencodeSliceHeader& first = field.slices[0];
   const ReencodePictureContext picture = prepare_picture(field, number);
   prepare_slices(field);
-  if (const Fault fault = reencode_copy_decoder_mbs(reply, index, field.slices, mb_records_.data())) return fault;
+  if (const Fault fault = reencode_copy_decoder_mbs(reply, index, field.slices, mb_records_.data()))
+    return fault;
 
   const i64 start = output_.bits_written();
   write_headers(entry, index);
   const i64 header_bits = output_.bits_written() - start;
-  const QpSteering steering = rate_.plan_picture(info.picture_type, first.field_pic_flag, first.pic_size_in_mbs(),
-                                                 field.input_bytes - header_bits / 8);
+  const QpSteering steering = rate_.plan_picture(
+      info.picture_type, first.field_pic_flag, first.pic_size_in_mbs(), field.input_bytes - header_bits / 8);
   i64 increase_sum = 0;
   layer_.begin_picture(picture);
   if (!write_slices(field, steering, increase_sum)) return kFaultSliceData;
   if (output_.failed()) return kFaultMemory;
   const i64 slice_bits = output_.bits_written() - start - header_bits;
-  write_stuffing(rate_.end_picture(info.picture_type, first.field_pic_flag, header_bits, slice_bits, increase_sum));
+  write_stuffing(
+      rate_.end_picture(info.picture_type, first.field_pic_flag, header_bits, slice_bits, increase_sum));
   info.bytes = (output_.bits_written() - start) / 8;
 
   layer_.finish_picture();
@@ -145,8 +148,11 @@ void ReencodePictureCoder::prepare_slices(const ReencodePictureField& field) {
     for (int list = 0; list < 2; ++list)
       std::transform(lists.entry[list], lists.entry[list] + lists.count[list], slice.ref_lists[list],
                      [this](const ReencodeRefListEntry& e) {
-                       return ReencodeReference{store_.view(e.picture), e.structure, e.long_term,
-                                                static_cast<u8>(e.picture), {e.counts.top, e.counts.bottom}};
+                       return ReencodeReference{store_.view(e.picture),
+                                                e.structure,
+                                                e.long_term,
+                                                static_cast<u8>(e.picture),
+                                                {e.counts.top, e.counts.bottom}};
                      });
   }
 }
@@ -155,7 +161,8 @@ void ReencodePictureCoder::write_headers(const ReencodePictureEntry& entry, int 
   const ReencodePictureField& field = entry.field[index];
   const bool opens_sequence = std::exchange(opens_sequence_, false);
   i32 widest_type = kPictureI;
-  for (const ReencodeSliceHeader& slice : field.slices) widest_type = std::max(widest_type, picture_type_of(slice));
+  for (const ReencodeSliceHeader& slice : field.slices)
+    widest_type = std::max(widest_type, picture_type_of(slice));
   write_aud_nal(unit_, output_, widest_type, kStartCode);
   if (opens_sequence) write_sps_nal(unit_, output_, sps_, kStartCode);
   if (field.write_pps) write_pps_nal(unit_, output_, sps_, field.pps, kStartCode);

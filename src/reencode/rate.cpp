@@ -15,7 +15,8 @@ i64 least_target(i64 budget) { return budget >> 5; }
 }  // namespace
 
 ReencodeRateControl::ReencodeRateControl(double frame_rate, i32 bit_rate)
-    : frame_rate_(frame_rate < 5 || frame_rate > 100 ? 25 : frame_rate), bit_rate_((bit_rate + i64{32}) & ~63) {
+    : frame_rate_(frame_rate < 5 || frame_rate > 100 ? 25 : frame_rate),
+      bit_rate_((bit_rate + i64{32}) & ~63) {
   reset();
 }
 
@@ -39,7 +40,8 @@ void ReencodeRateControl::announce_bit_rate(SpsValues& sps) {
       input_rate_ = i64{static_cast<u32>(hrd.bit_rate_value[i])} << shift;
       hrd.bit_rate_value[i] = static_cast<i32>(std::max<i64>(bit_rate_ >> shift, 1));
     }
-    if (input_rate_ && ratio_ == kWindow) ratio_ = input_rate_ * kWindow / (std::max<i64>(bit_rate_, 0) + 128) + 16;
+    if (input_rate_ && ratio_ == kWindow)
+      ratio_ = input_rate_ * kWindow / (std::max<i64>(bit_rate_, 0) + 128) + 16;
   };
   input_rate_ = 0;
   if (!sps.vui_parameters_present_flag) return;
@@ -113,7 +115,8 @@ void ReencodeRateControl::plan_by_budget(i32 type, bool field) {
   steering_.bit_budget = std::min(target, kMostBudgets * budget_) >> field;
 }
 
-i64 ReencodeRateControl::end_picture(i32 type, bool field, i64 header_bits, i64 slice_bits, i64 increase_sum) {
+i64 ReencodeRateControl::end_picture(i32 type, bool field, i64 header_bits, i64 slice_bits,
+                                     i64 increase_sum) {
   constexpr i64 kDeepestDebt = -(i64{1} << 30);
   level_ += (budget_ >> field) - header_bits - slice_bits;
   if (level_ < kDeepestDebt) level_ >>= 1;

@@ -7,13 +7,15 @@ constexpr size_t kMaxEntries = 128;  // frames that a module may hold back
 
 }  // namespace
 
-Transrater::Transrater(ReencodeContext& context) : context_(context), coder_(context), entries_(context.allocator) {}
+Transrater::Transrater(ReencodeContext& context)
+    : context_(context), coder_(context), entries_(context.allocator) {}
 
 // ---- Units -----------------------------------------------------------------------------------------
 
 void Transrater::add_slice(const InputSlice& slice) {
   // What went wrong before an IDR picture must come out first: it doesn't concern that picture.
-  if (slice.place == SlicePlace::kNewPicture && (slice.header.idr() || waits_for_second_field())) end_sequence();
+  if (slice.place == SlicePlace::kNewPicture && (slice.header.idr() || waits_for_second_field()))
+    end_sequence();
   if (state_ == State::Running || can_begin_with(slice)) {
     if (const Fault fault = take(slice)) abandon(fault);
   } else if (state_ == State::Skipping) {

@@ -40,9 +40,9 @@ class Transrater {
   ReencodePictureCoder coder_;
   FrameDescriber describer_;
   State state_ = State::Searching;
-  Fault fault_ = nullptr;  // why slices are skipped
-  SpsValues sps_{};        // of the running sequence, as the input has it
-  size_t header_bytes_ = 0;  // of the units since the last slice
+  Fault fault_ = nullptr;                              // why slices are skipped
+  SpsValues sps_{};                                    // of the running sequence, as the input has it
+  size_t header_bytes_ = 0;                            // of the units since the last slice
   HostVector<HostPtr<ReencodePictureEntry>> entries_;  // that the module hasn't answered yet, oldest first
 };
 

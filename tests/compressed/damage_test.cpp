@@ -56,9 +56,11 @@ TEST(Damage, LeavesTheNextStreamWhole) {
 
 TEST(LongDamage, LeavesTheNextStreamWhole) {
   for (int cabac : {0, 1}) {
-    expect_survives_damage({{"entropy_coding_mode", cabac}, {"use_scaling_matrix", 1}}, {64, 48}, kHigh, 1500);
+    expect_survives_damage({{"entropy_coding_mode", cabac}, {"use_scaling_matrix", 1}}, {64, 48}, kHigh,
+                           1500);
     for (int structure : {1, 2})
-      expect_survives_damage({{"entropy_coding_mode", cabac}, {"interlace_mode", structure}}, {352, 300}, kHigh, 100);
+      expect_survives_damage({{"entropy_coding_mode", cabac}, {"interlace_mode", structure}}, {352, 300},
+                             kHigh, 100);
   }
 }
 
@@ -113,7 +115,8 @@ struct Module {
   static DecoderModuleStream* open(u32, u32, u32) {
     static ModuleLoader loader;
     if (!loader.loaded()) loader.Load(module_folder() + "tw_avcdecoder");
-    DecoderModuleStream* stream = reinterpret_cast<OpenDecoderStream>(loader.GetSymbol(kDecoderModuleEntry))(0, 0, 0);
+    DecoderModuleStream* stream =
+        reinterpret_cast<OpenDecoderStream>(loader.GetSymbol(kDecoderModuleEntry))(0, 0, 0);
     real = *stream;
     change(*stream);
     return stream;
@@ -127,7 +130,8 @@ struct CountingOutput final : ReencodeOutput {
 };
 
 HostPtr<ReencodeDriver> make_driver(CountingOutput& output, OpenDecoderStream module) {
-  const ReencodeContextParams params{.printers = host_printers(test_host::resources(), CExtAllacator()), .bit_rate = 50'000};
+  const ReencodeContextParams params{.printers = host_printers(test_host::resources(), CExtAllacator()),
+                                     .bit_rate = 50'000};
   return ReencodeDriver::create(params, output, module);
 }
 
@@ -149,8 +153,12 @@ TEST(Modules, OneThatOpensNothingIsNamed) {
 
 TEST(Modules, OneThatNeverAnswersIsAnError) {
   const Messages stuck = dropped_for("a decoder module that doesn't answer");
-  const auto takes_nothing = [](auto& m) { m.put_data = [](DecoderModuleStream*, const u8*, u32) { return 0u; }; };
-  const auto swallows = [](auto& m) { m.put_data = [](DecoderModuleStream*, const u8*, u32 size) { return size; }; };
+  const auto takes_nothing = [](auto& m) {
+    m.put_data = [](DecoderModuleStream*, const u8*, u32) { return 0u; };
+  };
+  const auto swallows = [](auto& m) {
+    m.put_data = [](DecoderModuleStream*, const u8*, u32 size) { return size; };
+  };
   const Bytes stream = encode(kNoB + Fields{{"idr_interval", 200}, {"vcsd_mode", 0}}, 135, {32, 32});
   EXPECT_EQ(transrate_with(stream, takes_nothing), stuck);
   EXPECT_EQ(transrate_with(stream, swallows), stuck);

@@ -32,9 +32,26 @@ TEST(PassThrough, SortsUnitsIntoTheirFrames) {
   const Bytes damaged = {0, 0, 0, 1, 0x21, 0x88, 0x01};  // at macroblock 0, with a PPS that isn't there
   const Bytes three_byte_code(u[3].begin() + 1, u[3].end());
   // The second picture has lost its first slice, the third has its slices out of order.
-  const Outcome outcome = run(kPass, join({junk, u[0], u[1], kDelimiter, u[2], three_byte_code, {0, 0, 0}, kFiller, reserved, u[5], u[7], u[6], damaged, end, u[0]}), {}, 1);
+  const Outcome outcome = run(kPass,
+                              join({junk,
+                                    u[0],
+                                    u[1],
+                                    kDelimiter,
+                                    u[2],
+                                    three_byte_code,
+                                    {0, 0, 0},
+                                    kFiller,
+                                    reserved,
+                                    u[5],
+                                    u[7],
+                                    u[6],
+                                    damaged,
+                                    end,
+                                    u[0]}),
+                              {}, 1);
   EXPECT_TRUE(outcome.whole);
-  EXPECT_EQ(frames_of(outcome), (Units{join({kDelimiter, u[0], u[1], u[2], u[3], kFiller}), u[5], join({u[7], u[6]}), damaged, u[0]}));
+  EXPECT_EQ(frames_of(outcome), (Units{join({kDelimiter, u[0], u[1], u[2], u[3], kFiller}), u[5],
+                                       join({u[7], u[6]}), damaged, u[0]}));
   EXPECT_EQ(outcome.shown.size(), 4u);
 }
 
@@ -57,7 +74,8 @@ TEST(Transrate, WritesParameterSetsWhenTheyAreDue) {
   const Bytes small = edit_sps(encode(kNoB + kShortGroups, 4, {64, 48}, 0), plain);
   const Bytes large = edit_sps(encode(kNoB, 2, {80, 64}), plain);
   const Outcome outcome = run(kTransrate, join({small, large}), at_rate(1'000'000));
-  EXPECT_EQ(layouts(outcome.stream), (Messages{"AUD SPS PPS IDR", "AUD SLICE", "AUD SLICE", "AUD SPS IDR", "AUD SPS PPS IDR", "AUD SLICE"}));
+  EXPECT_EQ(layouts(outcome.stream), (Messages{"AUD SPS PPS IDR", "AUD SLICE", "AUD SLICE", "AUD SPS IDR",
+                                               "AUD SPS PPS IDR", "AUD SLICE"}));
   const referee::Sps sps = referee::read_stream(outcome.stream)[0].sps();
   EXPECT_EQ(sps.profile_idc, 77) << "Baseline has no CABAC";
   EXPECT_EQ(sps.constraint_flags & 0xa0, 0);
@@ -72,7 +90,9 @@ TEST(Transrate, BeginsWithTheFirstIPictureBehindTheParameterSets) {
   const Units u = slices_and_sets(stream);
   Units slices = u;
   std::erase_if(slices, [](const Bytes& unit) { return !is_slice(unit); });
-  const Outcome outcome = run(kTransrate, join({slices[0], u[0], u[1], slices[2], slices[3], slices[4], slices[5]}), at_rate(1'000'000));
+  const Outcome outcome =
+      run(kTransrate, join({slices[0], u[0], u[1], slices[2], slices[3], slices[4], slices[5]}),
+          at_rate(1'000'000));
   EXPECT_TRUE(outcome.whole);
   ASSERT_EQ(outcome.shown.size(), 3u);
   const referee::Video all = referee::decode(stream);
@@ -82,10 +102,13 @@ TEST(Transrate, BeginsWithTheFirstIPictureBehindTheParameterSets) {
 }
 
 TEST(Transrate, WritesTimingAndItsOwnRate) {
-  const Fields settings = {{"reordering_delay", 2}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
-  const Bytes input = with_high_hrd_rate(encode(settings + kShortGroups + Fields{{"interlace_mode", 1}}, 9, {352, 300}));
+  const Fields settings = {
+      {"reordering_delay", 2}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
+  const Bytes input =
+      with_high_hrd_rate(encode(settings + kShortGroups + Fields{{"interlace_mode", 1}}, 9, {352, 300}));
   const Fields buffered = {{"bit_rate_mode", 2}, {"hrd_maintain", 1}, {"bit_rate", 640'000}};
-  const std::vector<AccessUnit> units = referee::read_stream(run(kTransrate, input, settings + buffered).stream);
+  const std::vector<AccessUnit> units =
+      referee::read_stream(run(kTransrate, input, settings + buffered).stream);
   ASSERT_EQ(units.size(), 18u);
   EXPECT_EQ(units[0].sps().vui.nal_hrd.bit_rate(), 640'000);
   for (uint32_t field = 0; field < 18; ++field) {
@@ -96,7 +119,8 @@ TEST(Transrate, WritesTimingAndItsOwnRate) {
     EXPECT_EQ(in_group + timing.dpb_output_delay, 2u + unit.slices[0].pic_order_cnt_lsb);
     ASSERT_EQ(unit.find_sei(0) != nullptr, in_group == 0);
     if (in_group) continue;
-    EXPECT_GT(read_buffering_period(unit.find_sei(0)->payload, unit.sps()).nal[0].initial_cpb_removal_delay, 0u);
+    EXPECT_GT(read_buffering_period(unit.find_sei(0)->payload, unit.sps()).nal[0].initial_cpb_removal_delay,
+              0u);
   }
 }
 

@@ -29,7 +29,8 @@ Bytes framed(BitWriter& rbsp, const h264::NalUnitHeader& header) {
 }
 
 // Slice `index` gets another header, and keeps its data. Returns its PPS, as the edit has left it.
-Bytes edit_slice(Units& units, int index, const std::function<void(ReencodeSliceHeader&, h264::PpsRecord&)>& edit) {
+Bytes edit_slice(Units& units, int index,
+                 const std::function<void(ReencodeSliceHeader&, h264::PpsRecord&)>& edit) {
   h264::ParameterStore sets;
   sets.add_sps(std::span(units[0]).subspan(4));
   const int id = sets.add_pps(std::span(units[1]).subspan(4)).id;
@@ -72,16 +73,19 @@ const Refusal kRefusals[] = {
     {"SliceOrder", "a missing slice or arbitrary slice order", 1, [](Units& u) { std::swap(u[4], u[5]); }},
     {"Redundant", "redundant slices", 1,
      [](Units& u) {
-       const Bytes set = edit_slice(u, 4, [](auto& h, auto& pps) { pps.redundant_pic_cnt_present_flag = h.redundant_pic_cnt = 1; });
+       const Bytes set = edit_slice(
+           u, 4, [](auto& h, auto& pps) { pps.redundant_pic_cnt_present_flag = h.redundant_pic_cnt = 1; });
        u.insert(u.begin() + 4, set);
      }},
     {"Partitions", "data partitions", 1, [](Units& u) { u[4][4] = 0x42; }},
     {"Switching", "SP and SI slices", 2,
      [](Units& u) {
-       u[6] = {0, 0, 0, 1, 0x01, 0b10010111, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff};  // SI, and ones for the rest
+       u[6] = {0,    0,    0,    1,    0x01, 0b10010111,
+               0xff, 0xff, 0xff, 0xff, 0xff, 0xff};  // SI, and ones for the rest
      }},
     {"Grey", "chroma formats other than 4:2:0 and 4:2:2", 0, set_in_sps<&SpsValues::chroma_format_idc, 0>},
-    {"FullChroma", "chroma formats other than 4:2:0 and 4:2:2", 0, set_in_sps<&SpsValues::chroma_format_idc, 3>},
+    {"FullChroma", "chroma formats other than 4:2:0 and 4:2:2", 0,
+     set_in_sps<&SpsValues::chroma_format_idc, 3>},
     {"Deep", "more than 10 bits a sample", 0, set_in_sps<&SpsValues::bit_depth_luma_minus8, 4>},
     {"Depths", "unequal depths of luma and chroma", 0, set_in_sps<&SpsValues::bit_depth_chroma_minus8, 1>},
     {"Lossless", "lossless coding", 0, set_in_sps<&SpsValues::qpprime_y_zero_transform_bypass_flag, 1>},
@@ -92,7 +96,8 @@ const Refusal kRefusals[] = {
      }},
     {"NegativeQp", "a QP below 0", 1,
      [](Units& u) {
-       u = split(edit_sps(join(u), [](SpsValues& s) { s.bit_depth_luma_minus8 = s.bit_depth_chroma_minus8 = 2; }));
+       u = split(
+           edit_sps(join(u), [](SpsValues& s) { s.bit_depth_luma_minus8 = s.bit_depth_chroma_minus8 = 2; }));
        edit_slice(u, 4, [](auto& h, auto&) { h.slice_qp_delta -= h.slice_qp() + 3; });
      }},
     {"LoneField", "a field without its partner", 1,
@@ -112,9 +117,7 @@ const Refusal kRefusals[] = {
      }},
     {"Gap", "a gap in frame_num", 1, [](Units& u) { u.erase(u.begin() + 4, u.begin() + 6); }},
     {"NewSequence", "a new sequence parameter set without an IDR picture", 2,
-     [](Units& u) {
-       u.insert(u.begin() + 6, edit_sps(u[0], [](SpsValues& sps) { sps.level_idc = 40; }));
-     }},
+     [](Units& u) { u.insert(u.begin() + 6, edit_sps(u[0], [](SpsValues& sps) { sps.level_idc = 40; })); }},
     {"NoPps", "a missing parameter set", 2,
      [](Units& u) { edit_slice(u, 6, [](auto&, auto& pps) { pps.pic_parameter_set_id = 9; }); }},
     {"DamagedSps", "a damaged parameter set", 2,
@@ -137,7 +140,9 @@ TEST_P(Refusals, CostThePicturesUpToTheNextIdrPicture) {
   EXPECT_EQ(outcome.messages, dropped_for(GetParam().cause));
   ASSERT_EQ(outcome.units.size(), GetParam().frames_before + 3);
   const auto last = outcome.units.end();
-  EXPECT_EQ(referee::check(join({last[-3].bytes, last[-2].bytes, last[-1].bytes}), referee::decode(good).samples), "");
+  EXPECT_EQ(
+      referee::check(join({last[-3].bytes, last[-2].bytes, last[-1].bytes}), referee::decode(good).samples),
+      "");
 }
 
 TEST_P(Refusals, PassThrough) {

@@ -21,12 +21,14 @@ void keep_picture(const DecodedPictureInfo* info, int32_t time, int32_t bit_dept
 }
 
 OutVideoSettings host_settings(const Fields& fields, const Clip& clip) {
-  return test_host::make_settings(kHigh, clip, Fields{{"write_seq_end_code", 0}, {"num_threads", 1}} + fields);
+  return test_host::make_settings(kHigh, clip,
+                                  Fields{{"write_seq_end_code", 0}, {"num_threads", 1}} + fields);
 }
 
 // As rate control takes it: the host's where the stream has no VUI.
 double frame_rate_of(const h264::SpsValues& sps) {
-  return sps.vui_parameters_present_flag ? sps.vui.time_scale / (2.0 * sps.vui.num_units_in_tick) : Clip().rate;
+  return sps.vui_parameters_present_flag ? sps.vui.time_scale / (2.0 * sps.vui.num_units_in_tick)
+                                         : Clip().rate;
 }
 
 h264::SpsValues read_sps(const Bytes& unit) {
@@ -118,7 +120,9 @@ Outcome run(int mode, const Bytes& stream, const Fields& fields, size_t chunk_si
           std::move(host.shown)};
 }
 
-Fields at_rate(double bit_rate, bool cabac) { return {{"bit_rate", bit_rate}, {"entropy_coding_mode", cabac}}; }
+Fields at_rate(double bit_rate, bool cabac) {
+  return {{"bit_rate", bit_rate}, {"entropy_coding_mode", cabac}};
+}
 
 Messages dropped_for(const std::string& cause) {
   return {"H.264/AVC Error: compressed input was dropped because of " + cause + "."};
@@ -133,7 +137,8 @@ Fields operator+(Fields a, const Fields& b) {
 
 Bytes encode(const Fields& fields, int frames, const Clip& clip, int preset) {
   const Fields plain = {{"write_seq_end_code", 0}, {"num_threads", 1}};
-  return test_host::encode(test_host::make_settings(preset, clip, plain + fields), clip, frames, false).stream;
+  return test_host::encode(test_host::make_settings(preset, clip, plain + fields), clip, frames, false)
+      .stream;
 }
 
 Units split(const Bytes& stream) {
@@ -194,7 +199,8 @@ void expect_passes_through(const Bytes& stream, size_t chunk_size) {
   ASSERT_EQ(outcome.shown.size(), frames.size());
   for (size_t i = 0; i < frames.size(); ++i) {
     Units expected = split(frames[i]);
-    std::erase_if(expected, [](const Bytes& u) { return type_of(u) == 10 || type_of(u) == 11 || type_of(u) > 12; });
+    std::erase_if(expected,
+                  [](const Bytes& u) { return type_of(u) == 10 || type_of(u) == 11 || type_of(u) > 12; });
     ASSERT_TRUE(outcome.units[i].bytes == join(expected)) << "frame " << i;
     EXPECT_TRUE(outcome.shown[i].blank());
   }

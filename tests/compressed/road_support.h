@@ -19,7 +19,7 @@ using Messages = std::vector<std::string>;
 
 constexpr int kPass = H264_REENCODE_PASS_THROUGH, kExtract = H264_REENCODE_EXTRACT_SEI;
 constexpr int kTransrate = H264_REENCODE_TRANSRATE;
-constexpr int kHigh = 5;            // the preset
+constexpr int kHigh = 5;             // the preset
 constexpr uint32_t kLate = 1 << 30;  // a tag ahead of every DTS
 constexpr int kAmpleRate = 200'000'000;
 
@@ -61,7 +61,8 @@ Messages dropped_for(const std::string& cause);
 // ---- Streams ----
 
 Bytes encode(const Fields& fields, int frames, const Clip& clip = {64, 48}, int preset = kHigh);
-inline const Fields kNoB = {{"reordering_delay", 1}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
+inline const Fields kNoB = {
+    {"reordering_delay", 1}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
 Fields operator+(Fields a, const Fields& b);
 
 // NAL units behind four-byte start codes, without the zeros between them.
@@ -85,8 +86,8 @@ Bytes with_high_hrd_rate(const Bytes& stream);
 void expect_passes_through(const Bytes& stream, size_t chunk_size);
 // At twice the input's peak rate the referee shows the input's pictures.
 void expect_same_pictures(const Bytes& stream, const referee::Video& pictures, bool cabac);
-// At half the input's rate all pictures are there, and the references are those that the hook saw. Returns the
-// output.
+// At half the input's rate all pictures are there, and the references are those that the hook saw. Returns
+// the output.
 Bytes expect_sound_at_half_rate(const Bytes& stream, const referee::Video& pictures, bool cabac);
 
 }  // namespace test_road

@@ -1,5 +1,5 @@
-// Compressed input as a host meets it: when units arrive and with which times, user data, previews, and sessions
-// that change their roads.
+// Compressed input as a host meets it: when units arrive and with which times, user data, previews, and
+// sessions that change their roads.
 #include <gtest/gtest.h>
 
 #include "compressed/road_support.h"
@@ -10,7 +10,8 @@ using namespace test_road;
 
 constexpr int64_t kFieldTime = 27'000'000 / 50;
 const Clip kClip{64, 48};
-const Fields kTwoB = {{"reordering_delay", 3}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
+const Fields kTwoB = {
+    {"reordering_delay", 3}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
 
 // A stream with the time of each frame, in fields.
 struct TimedStream {
@@ -20,7 +21,8 @@ struct TimedStream {
 };
 
 TimedStream timed_stream(const Fields& fields, int count, const Clip& clip = kClip) {
-  const test_host::Result coded = test_host::encode(test_host::make_settings(kHigh, clip, fields + Fields{{"write_seq_end_code", 0}}), clip, count);
+  const test_host::Result coded = test_host::encode(
+      test_host::make_settings(kHigh, clip, fields + Fields{{"write_seq_end_code", 0}}), clip, count);
   TimedStream stream{split_frames(coded.stream), {}, coded.recon};
   const size_t step = coded.units.size() / count;
   for (int i = 0; i < count; ++i)
@@ -47,10 +49,12 @@ TEST(CompressedSession, UnitsCarryTheTagsOfTheirChunks) {
       for (size_t i = 0; i < 7; ++i) {
         const test_host::Unit& unit = host.sink.units[i];
         const int code = i == 0 ? 1 : i % 3 == 1 ? 2 : 3;
-        EXPECT_EQ(unit.ids(), (std::vector<uint32_t>{H264_AUX_PICTURE, test_host::kUnitBytes, H264_AUX_STATISTICS,
-                                                     H264_AUX_BUFFER, H264_AUX_CODING, H264_AUX_TIMESTAMPS}));
+        EXPECT_EQ(unit.ids(),
+                  (std::vector<uint32_t>{H264_AUX_PICTURE, test_host::kUnitBytes, H264_AUX_STATISTICS,
+                                         H264_AUX_BUFFER, H264_AUX_CODING, H264_AUX_TIMESTAMPS}));
         EXPECT_EQ(unit.timestamps().picture_code, code);
-        EXPECT_EQ(unit.timestamps().pts - unit.timestamps().dts, (2 + stream.times[i] - 2 * int64_t(i)) * kFieldTime);
+        EXPECT_EQ(unit.timestamps().pts - unit.timestamps().dts,
+                  (2 + stream.times[i] - 2 * int64_t(i)) * kFieldTime);
         EXPECT_EQ(unit.get<AuxPictureInfo>(H264_AUX_PICTURE).frame_number, stream.times[i] / 2);
         EXPECT_EQ(unit.get<AuxStatisticsInfo>(H264_AUX_STATISTICS).frames_coded, i + 1);
         EXPECT_EQ(host.shown[i].time, int(stream.times[i] / 2));
@@ -101,7 +105,8 @@ TEST(CompressedSession, EndsWhenTheHostRefusesBytes) {
     EXPECT_EQ(host.put_chunk(mode, stream), 1);
     EXPECT_EQ(host.put_chunk(mode, stream), 1);
     host.done();
-    EXPECT_EQ(test_host::take_messages(), Messages{"H.264/AVC Error: Unable to transfer data to the output stream."});
+    EXPECT_EQ(test_host::take_messages(),
+              Messages{"H.264/AVC Error: Unable to transfer data to the output stream."});
     EXPECT_EQ(host.shown.size(), 1u);
   }
 }
@@ -129,16 +134,19 @@ TEST(CompressedSession, ExtractedUserDataJoinsItsPicture) {
       UserDataRecord record{2, uint32_t(own.size()), own.data(), 0, nullptr, 0, 0};
       const Bytes chunk = join({sei_unit({{5, overridden}, {4, registered}}), sei_unit({{3, {255}}}),
                                 sei_unit({{5, huge}}), frames[i]});
-      EXPECT_EQ(host.put_chunk(kExtract, chunk, 0, H264_FRAME_USER_DATA, {reinterpret_cast<uintptr_t>(&record)}), 0);
+      EXPECT_EQ(
+          host.put_chunk(kExtract, chunk, 0, H264_FRAME_USER_DATA, {reinterpret_cast<uintptr_t>(&record)}),
+          0);
       EXPECT_EQ(record.next, nullptr);
       huge.resize(8188);
-      expected.push_back(Units{own, registered, huge});
+      expected.push_back(Units{registered, own, huge});  // they are written type by type
       if (stream_type == 0) expected.back().clear();
     }
     EXPECT_EQ(host.done(), 0);
     EXPECT_EQ(test_host::take_messages(), Messages());
     std::vector<std::vector<Bytes>> found;
-    for (const referee::AccessUnit& unit : referee::read_stream(stream_type ? host.sink.stream : join({frames[0], host.sink.stream}))) {
+    for (const referee::AccessUnit& unit :
+         referee::read_stream(stream_type ? host.sink.stream : join({frames[0], host.sink.stream}))) {
       found.emplace_back();
       for (const referee::SeiMessage& message : unit.sei)
         if (message.type == 4 || message.type == 5) found.back().push_back(message.payload);
@@ -174,11 +182,15 @@ class MixedSession : public testing::TestWithParam<int> {};  // by the rate cont
 TEST_P(MixedSession, DecodesWhole) {
   constexpr int kOrdinary = 0, kFrames = 7;
   const TimedStream stream = timed_stream(kTwoB, kFrames);
-  const Fields rate = {{"bit_rate_mode", GetParam()}, {"bit_rate", 640'000}, {"max_bit_rate", 640'000},
-                       {"hrd_maintain", GetParam() != 1}, {"num_threads", 3}};
+  const Fields rate = {{"bit_rate_mode", GetParam()},
+                       {"bit_rate", 640'000},
+                       {"max_bit_rate", 640'000},
+                       {"hrd_maintain", GetParam() != 1},
+                       {"num_threads", 3}};
   RoadHost host(kTwoB + rate, kClip);
   ASSERT_EQ(host.start(), 0);
-  const std::vector<int> roads = {kOrdinary, kTransrate, kOrdinary, kPass, kTransrate, kExtract, kPass, kOrdinary};
+  const std::vector<int> roads = {kOrdinary,  kTransrate, kOrdinary, kPass,
+                                  kTransrate, kExtract,   kPass,     kOrdinary};
   for (size_t i = 0; i < roads.size(); ++i)
     roads[i] == kOrdinary ? host.put_frames(kFrames) : put_stream(host, roads[i], stream, 2 * kFrames * i);
   EXPECT_EQ(host.done(), 0);
@@ -201,7 +213,8 @@ TEST_P(MixedSession, DecodesWhole) {
   for (size_t i = 0; i < roads.size(); ++i) EXPECT_TRUE(units[i * kFrames].slices[0].idr);
   EXPECT_NE(units[2 * kFrames].sps().seq_parameter_set_id, units[0].sps().seq_parameter_set_id);
   for (size_t i = 1; i < units.size(); ++i)
-    EXPECT_EQ(host.sink.units[i].timestamps().dts - host.sink.units[i - 1].timestamps().dts, 2 * kFieldTime) << i;
+    EXPECT_EQ(host.sink.units[i].timestamps().dts - host.sink.units[i - 1].timestamps().dts, 2 * kFieldTime)
+        << i;
   EXPECT_EQ(host.sink.units.back().get<AuxStatisticsInfo>(H264_AUX_STATISTICS).frames_coded, units.size());
 }
 

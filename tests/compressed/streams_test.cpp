@@ -15,9 +15,9 @@ using test_matrix::Row;
 
 // The short run takes one row for each structure, depth and tool.
 std::vector<Row> rows(bool short_run) {
-  const std::set<std::string> chosen = {"Baseline",        "HighPyramid7",     "High8Slices", "HighOddSize",
-                                        "HighFadeB",       "HighMatrices",     "HighFields",  "HighMbaffCavlc",
-                                        "High422CavlcB",   "HighConstantRate", "HighOpenGroups"};
+  const std::set<std::string> chosen = {
+      "Baseline",   "HighPyramid7",   "High8Slices",   "HighOddSize",      "HighFadeB",     "HighMatrices",
+      "HighFields", "HighMbaffCavlc", "High422CavlcB", "HighConstantRate", "HighOpenGroups"};
   std::vector<Row> result = test_matrix::rows();
   std::erase_if(result, [&](const Row& row) { return chosen.contains(row.name) != short_run; });
   return result;
@@ -90,8 +90,9 @@ TEST_P(ForeignStreams, AreTransrated) {
 
 const auto kStreamName = [](const auto& info) { return std::string(info.param); };
 INSTANTIATE_TEST_SUITE_P(Conformance, ForeignStreams,
-                         testing::Values("BA3_SVA_C", "BAMQ2_JVC_C", "BASQP1_Sony_C", "CABA3_SVA_B", "CANL4_SVA_B",
-                                         "FRExt1_Panasonic_D", "MR1_BT_A", kWithGap, "SL1_SVA_B", "SVA_Base_B"),
+                         testing::Values("BA3_SVA_C", "BAMQ2_JVC_C", "BASQP1_Sony_C", "CABA3_SVA_B",
+                                         "CANL4_SVA_B", "FRExt1_Panasonic_D", "MR1_BT_A", kWithGap,
+                                         "SL1_SVA_B", "SVA_Base_B"),
                          kStreamName);
 INSTANTIATE_TEST_SUITE_P(LongConformance, ForeignStreams,
                          testing::Values("BA1_FT_C", "BA2_Sony_F", "CABA3_TOSHIBA_E", "CABACI3_Sony_B",

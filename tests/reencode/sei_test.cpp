@@ -56,8 +56,9 @@ TEST(ReencodeSei, GoesOnWithTheClockAndTheRecoveryPointThatItRead) {
     const referee::PicTiming timing = read_pic_timing(messages[0].payload, as_read);
     EXPECT_EQ(timing.pic_struct, 2);
     const referee::ClockTimestamp t = timing.timestamps.at(0);
-    EXPECT_EQ(std::tuple(t.counting_type, t.minutes, t.seconds, t.n_frames, t.cnt_dropped_flag, t.time_offset),
-              std::tuple(c.counting_type, c.minutes, c.seconds, c.frames, c.dropped, c.offset));
+    EXPECT_EQ(
+        std::tuple(t.counting_type, t.minutes, t.seconds, t.n_frames, t.cnt_dropped_flag, t.time_offset),
+        std::tuple(c.counting_type, c.minutes, c.seconds, c.frames, c.dropped, c.offset));
     EXPECT_EQ(build(sps, c.time, record).size(), 1u);
   }
 }

@@ -30,7 +30,8 @@ void extend_rows(const ReencodePlane& plane, PictureStructure structure) {
 bool ReencodePictureStore::set_format(const SpsValues& sps) {
   const int width = 16 * pic_width_in_mbs(sps), height = 16 * frame_height_in_mbs(sps);
   shape_.plane[0] = plane_shape(width, height, kLumaBorder);
-  shape_.plane[1] = shape_.plane[2] = plane_shape(width / 2, height / 2 * sps.chroma_format_idc, kChromaBorder);
+  shape_.plane[1] = shape_.plane[2] =
+      plane_shape(width / 2, height / 2 * sps.chroma_format_idc, kChromaBorder);
   bit_depth_ = 8 + sps.bit_depth_luma_minus8;
   pictures_ = {};
   if (!allocate(grey_, 1)) return false;

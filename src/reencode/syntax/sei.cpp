@@ -41,10 +41,10 @@ void parse_recovery_point(UserNalReader& reader, ReencodeSeiRecord& record) {
   if (!reader.error()) record.recovery_point = values;
 }
 
-ClockTimestamp clock_timestamp_at(i32 display_time, const SpsValues& sps) {
+ClockTimestamp clock_timestamp_at(i64 display_time, const SpsValues& sps) {
   constexpr u64 kNtscRate = 15344;  // 256 x 60000 / 1001
   const VuiValues& vui = sps.vui;
-  const u32 ticks = std::max(display_time, 0);
+  const u64 ticks = std::max<i64>(display_time, 0);
   const u64 units = std::max<u32>(vui.num_units_in_tick, 1), scale = std::max<u32>(vui.time_scale, 1);
   ClockTimestamp t;
   t.ct_type = !sps.frame_mbs_only_flag;
@@ -61,7 +61,8 @@ ClockTimestamp clock_timestamp_at(i32 display_time, const SpsValues& sps) {
 
 }  // namespace
 
-UserDataPayload reencode_parse_sei(std::span<const u8> rbsp, const SpsValues* sps, ReencodeSeiRecord& record) {
+UserDataPayload reencode_parse_sei(std::span<const u8> rbsp, const SpsValues* sps,
+                                   ReencodeSeiRecord& record) {
   const VuiValues* vui = sps && sps->vui_parameters_present_flag ? &sps->vui : nullptr;
   UserDataPayload user_data;
   for (;;) {  // the trailing bits read as a type without a size
@@ -87,8 +88,9 @@ void reencode_build_timing_sei(SeiUnits& units, const SpsValues& sps, const Reen
       write_sei_buffering_period(w, sps, timing.initial_cpb_removal_delay,
                                  record.initial_cpb_removal_delay_offset);
     });
-  const PicTimingValues values{timing.cpb_removal_delay, timing.dpb_output_delay, structure == kFrame ? 0 : i32{structure},
-                               record.has_clock, clock_timestamp_at(timing.display_time, sps)};
+  const PicTimingValues values{timing.cpb_removal_delay, timing.dpb_output_delay,
+                               structure == kFrame ? 0 : i32{structure}, record.has_clock,
+                               clock_timestamp_at(timing.display_time, sps)};
   units.Write(kSeiPicTiming, [&](BitWriter& w) { write_sei_pic_timing(w, sps.vui, values); });
   if (const auto point = std::exchange(record.recovery_point, std::nullopt))
     units.Write(kSeiRecoveryPoint, [&](BitWriter& w) { write_sei_recovery_point(w, *point); });

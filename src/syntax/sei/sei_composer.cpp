@@ -156,7 +156,9 @@ void SeiComposer::WriteMessages(SeiUnits& units, EncFrameContext& c, u32 request
                                 const UserDataRecord* list) {
   const EncSettings& s = *coding_->settings;
   const u32 granted = request & (s.SeiMask | kAlwaysGranted);
-  const auto write_recovery_point = [&] { units.Write(kSeiRecoveryPoint, [](BitWriter& w) { write_sei_recovery_point(w); }); };
+  const auto write_recovery_point = [&] {
+    units.Write(kSeiRecoveryPoint, [](BitWriter& w) { write_sei_recovery_point(w); });
+  };
 
   // A recovery point brings the buffering period of its picture along.
   if ((request & kBufferingPeriod) && (granted & (kBufferingPeriod | kRecoveryPoint)))

@@ -93,7 +93,8 @@ ClockTimestamp clock_timestamp_drop(u64 ticks, const VuiValues& vui, const EncSe
   constexpr i32 kUnknownScan = 2;
   const u64 scale = vui.time_scale, units = vui.num_units_in_tick;
   const u32 per_second = static_cast<u32>((scale + units - 1) / units / 2);
-  if (per_second <= scale / units / 2 || per_second < kFramesPerDrop) return clock_timestamp(ticks, vui, settings);
+  if (per_second <= scale / units / 2 || per_second < kFramesPerDrop)
+    return clock_timestamp(ticks, vui, settings);
 
   ClockTimestamp t = start_timestamp(ticks, vui, settings);
   t.ct_type = kUnknownScan;
