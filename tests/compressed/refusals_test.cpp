@@ -73,9 +73,9 @@ const Refusal kRefusals[] = {
     {"SliceOrder", "a missing slice or arbitrary slice order", 1, [](Units& u) { std::swap(u[4], u[5]); }},
     {"Redundant", "redundant slices", 1,
      [](Units& u) {
-       const Bytes set = edit_slice(
+       Bytes set = edit_slice(
            u, 4, [](auto& h, auto& pps) { pps.redundant_pic_cnt_present_flag = h.redundant_pic_cnt = 1; });
-       u.insert(u.begin() + 4, set);
+       u.insert(u.begin() + 4, std::move(set));
      }},
     {"Partitions", "data partitions", 1, [](Units& u) { u[4][4] = 0x42; }},
     {"Switching", "SP and SI slices", 2,
@@ -112,8 +112,8 @@ const Refusal kRefusals[] = {
      }},
     {"MixedPps", "slices of one picture with different picture parameter sets", 1,
      [](Units& u) {
-       const Bytes set = edit_slice(u, 5, [](auto&, auto& pps) { pps.pic_parameter_set_id = 200; });
-       u.insert(u.begin() + 2, set);
+       Bytes set = edit_slice(u, 5, [](auto&, auto& pps) { pps.pic_parameter_set_id = 200; });
+       u.insert(u.begin() + 2, std::move(set));
      }},
     {"Gap", "a gap in frame_num", 1, [](Units& u) { u.erase(u.begin() + 4, u.begin() + 6); }},
     {"NewSequence", "a new sequence parameter set without an IDR picture", 2,
