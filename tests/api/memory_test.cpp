@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "api/host_support.h"
+#include "h264outvideo/formats.h"
 
 namespace {
 
@@ -13,11 +14,12 @@ using test_host::Clip;
 using test_host::Host;
 
 std::atomic<int> g_calls{0}, g_live{0};
-std::atomic<int> g_failing{0};    // the number of the call that gets nothing
-std::atomic<bool> g_gone{false};  // no call gets anything
+std::atomic<int> g_failing{0};     // the number of the call that gets nothing
+std::atomic<bool> g_gone{false};   // no call gets anything
+thread_local int t_countdown = 0;  // to this thread's call that gets nothing
 
 void* limited_malloc(size_t size) {
-  if (++g_calls == g_failing || g_gone) return nullptr;
+  if (++g_calls == g_failing || g_gone || --t_countdown == 0) return nullptr;
   void* block = std::malloc(size);
   std::memset(block, 0xA5, size);  // nobody may count on zeroes
   ++g_live;
@@ -112,6 +114,28 @@ TEST(Memory, MayBeGoneOnceTheSessionRuns) {
   const bool complete = host.done() == 0;
   EXPECT_EQ(host.sink.units.size() == size_t(accepted) + 1, complete) << "a stream with holes is no success";
   EXPECT_TRUE((accepted == 205 && complete) || !test_host::take_messages().empty());
+}
+
+// A picture of a new shape needs a plan, each of whose allocations fails in turn.
+TEST(Memory, MissingForAConversionCostsOnlyItsPicture) {
+  using Messages = std::vector<std::string>;
+  constexpr uint32_t kBgra = H264_FOURCC('B', 'G', 'R', 'A');
+  const Clip clip{64, 48};
+  g_failing = 0;
+  Host host(test_host::make_settings(5, clip, {{"num_threads", 3}}), clip, limited_resources);
+  ASSERT_EQ(host.init(), 0);
+  test_host::take_messages();
+  Bytes picture(4 * 100 * 48, 90);
+  int refused = 0;
+  for (;; ++refused) {
+    t_countdown = refused + 1;
+    if (h264OutVideoPutFrame(host.encoder, picture.data(), 4 * 100, 100, 48, kBgra, 0, nullptr) == 0) break;
+    ASSERT_EQ(test_host::take_messages(), Messages{"H.264/AVC Error: failed to attach video data."});
+  }
+  t_countdown = 0;
+  EXPECT_GT(refused, 20);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(host.sink.units.size(), 2u);
 }
 
 // Noise after flat pictures needs more room than there is.

@@ -1,29 +1,20 @@
 #include "convert/rows_support.h"
 
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <numeric>
 #include <random>
 
+#include "convert/fence_support.h"
 #include "convert/format_description.h"
 #include "runtime/cpu.h"
 
 namespace h264 {
 namespace {
 
-constexpr size_t kLongestPlane = 1 << 20, kPage = 4096, kGuardBytes = 64;
+constexpr size_t kLongestPlane = 1 << 20, kGuardBytes = 64;
 constexpr u8 kGuard = 0xA5;
-
-// The start of a page that can't be read, with room for a plane before it. It lasts as long as the program.
-u8* make_fence() {
-  void* const pages =
-      mmap(nullptr, kLongestPlane + kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  u8* const fence = static_cast<u8*>(pages) + kLongestPlane;
-  if (pages == MAP_FAILED || mprotect(fence, kPage, PROT_NONE) != 0) std::abort();
-  return fence;
-}
 
 bool is_guard(const u8* bytes) {
   return std::all_of(bytes, bytes + kGuardBytes, [](u8 byte) { return byte == kGuard; });
@@ -74,11 +65,12 @@ std::string PairKernel::name() const {
 }
 
 Row PairKernel::run(const Row& input, int count, const FormatParams& params, int slack) const {
-  static u8* const fences[] = {make_fence(), make_fence(), make_fence()};
+  static const FencedBytes rooms[] = {FencedBytes(kLongestPlane), FencedBytes(kLongestPlane),
+                                      FencedBytes(kLongestPlane)};
   std::vector<const u8*> src;
   const u8* plane = input.data();
   for (const size_t size : plane_sizes(source, count)) {
-    u8* const start = fences[src.size()] - slack - size;
+    u8* const start = rooms[src.size()].end() - slack - size;
     std::copy_n(plane, size, start);
     src.push_back(start);
     plane += size;

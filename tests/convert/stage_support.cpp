@@ -1,36 +1,27 @@
 #include "convert/stage_support.h"
 
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstring>
 
+#include "convert/fence_support.h"
 #include "convert/transfer_tables.h"
 #include "runtime/cpu.h"
 
 namespace h264 {
 namespace {
 
-// Room for one row between two unreadable pages.
 class FencedRow {
  public:
-  FencedRow()
-      : map_(static_cast<u8*>(mmap(nullptr, kMapped, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0))) {
-    mprotect(map_ + kPage, kRoom, PROT_READ | PROT_WRITE);
-  }
-  FencedRow(const FencedRow&) = delete;
-  ~FencedRow() { munmap(map_, kMapped); }
-
   // By turns at the first fence, at the second, and at an odd address.
-  u8* place(size_t size, int turn) {
-    const size_t offsets[] = {0, kRoom - size, 1};
-    return map_ + kPage + offsets[turn % 3];
+  u8* place(size_t size, int turn) const {
+    u8* const places[] = {room_.begin(), room_.end() - size, room_.begin() + 1};
+    return places[turn % 3];
   }
 
  private:
-  static constexpr size_t kPage = 4096, kRoom = 2 * kPage, kMapped = kRoom + 2 * kPage;
-  u8* map_;
+  FencedBytes room_{8192};
 };
 
 int nearest_row(int row, int step, int height) {
