@@ -100,6 +100,10 @@ bool Stream::parse_header(std::span<const u8> unit) {
 
 bool Stream::take_slice(std::span<const u8> unit) {
   if (!parse_header(unit)) return take_unreadable_slice();
+  // What a flush has ended can't be begun again: this is another picture, though its header says the same.
+  const bool begins = header_.first_mb_in_slice == 0 && !header_.redundant_pic_cnt;
+  if (state_ == State::kIdle && begins && boundary_.place(header_) == SlicePlace::kSamePicture)
+    boundary_.reset();
   const SlicePlace place = boundary_.place(header_);
   const bool continues_headless =
       headless_ && (header_.first_mb_in_slice > 0 || place == SlicePlace::kSecondField);
@@ -119,8 +123,8 @@ bool Stream::take_slice(std::span<const u8> unit) {
 
 // Its first macroblock is all that hints at its picture.
 bool Stream::take_unreadable_slice() {
-  const bool begins = header_.first_mb_in_slice == 0;
-  if (begins && !boundary_.in_first_field() && end_open_picture()) return false;
+  const bool begins = header_.first_mb_in_slice == 0 && !boundary_.in_first_field();
+  if (begins && end_open_picture()) return false;
   if (state_ == State::kIdle) headless_ = true;
   if (begins) boundary_.reset();
   state_ = State::kLost;

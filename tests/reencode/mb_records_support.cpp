@@ -9,6 +9,7 @@
 #include "kernels/intra_pred.h"
 #include "reencode/mb/partitions.h"
 #include "reencode/mb/to_syntax.h"
+#include "reencode/random_marking_support.h"
 #include "settings/codes.h"
 
 namespace h264 {
@@ -20,6 +21,7 @@ class Dice {
   int any(int n) { return static_cast<int>(random_() % n); }
   int between(int low, int high) { return low + any(high - low + 1); }
   bool chance(int percent) { return any(100) < percent; }
+  std::mt19937& engine() { return random_; }
 
  private:
   std::mt19937 random_;
@@ -258,6 +260,10 @@ class StreamMaker {
     sps.chroma_format_idc = shape_.chroma_format_idc;
     sps.bit_depth_luma_minus8 = sps.bit_depth_chroma_minus8 = shape_.bit_depth - 8;
     sps.log2_max_frame_num_minus4 = sps.log2_max_pic_order_cnt_lsb_minus4 = 4;
+    sps.pic_order_cnt_type = shape_.order_cycle;
+    sps.num_ref_frames_in_pic_order_cnt_cycle = 3 * shape_.order_cycle;
+    std::copy_n(std::array{300, -7, 2}.begin(), 3, sps.offset_for_ref_frame);
+    sps.offset_for_top_to_bottom_field = -200 * shape_.order_cycle;
     sps.max_num_ref_frames = shape_.frames;
     sps.frame_mbs_only_flag = shape_.interlace == Interlace::None;
     sps.mb_adaptive_frame_field_flag = shape_.interlace >= Interlace::Mbaff;
@@ -309,17 +315,28 @@ class StreamMaker {
       h.pic_order_cnt_lsb = 4 * frame + (fields ? second : bottom_first);
       h.delta_pic_order_cnt_bottom = fields || shape_.interlace == Interlace::None ? 0 : 1 - 2 * bottom_first;
       h.direct_spatial_mv_pred_flag = shape_.direct != DirectBlocks::AnyTemporal;
+      if (shape_.order_cycle) express_in_cycle(h);
       make_picture(frame, h, widest);
     }
     frame_num_ += reference;
   }
 
-  void make_picture(int frame, const ReencodeSliceHeader& common, SliceType widest) {
+  // The same order counts, as differences from those that the cycle expects.
+  void express_in_cycle(ReencodeSliceHeader& h) const {
+    ReencodePocState state = order_;
+    const OrderCounts expected = reencode_decode_poc(state, h);
+    h.delta_pic_order_cnt[0] = h.pic_order_cnt_lsb - expected.top;
+    h.delta_pic_order_cnt[1] = h.delta_pic_order_cnt_bottom - (expected.bottom - expected.top);
+  }
+
+  void make_picture(int frame, ReencodeSliceHeader common, SliceType widest) {
     RecordPicture& picture = stream_.pictures.emplace_back();
     picture.frame = frame;
     picture.counts = reencode_decode_poc(order_, common);
     picture.mbs.resize(common.pic_size_in_mbs());
     reencode_set_current_picture(refs_, common, picture.counts, frame);
+    if (shape_.any_marking && frame > 0)
+      choose_marking(dice_.engine(), refs_, common.direct_spatial_mv_pred_flag, common);
     const int unit = 1 + common.mbaff(), units = common.pic_size_in_mbs() / unit;
     for (int first = 0, end; first < units; first = end) {
       end = dice_.chance(50) ? units : dice_.between(first + 1, units);
@@ -342,6 +359,8 @@ class StreamMaker {
     // And from a P slice it doesn't see that a neighbour uses list 1.
     if (h.slice_type == kSliceP && widest == kSliceB)
       h.disable_deblocking_filter_idc = h.field_pic_flag ? 1 : 2;
+    // Nor does it tell long-term pictures apart whose indices leave gaps.
+    if (shape_.any_marking) h.disable_deblocking_filter_idc = 1;
     if (h.disable_deblocking_filter_idc != 1) {
       h.slice_alpha_c0_offset_div2 = dice_.between(-6, 6);
       h.slice_beta_offset_div2 = dice_.between(-6, 6);
@@ -382,7 +401,12 @@ class StreamMaker {
           static_cast<int>(std::count_if(lists.entry[list], lists.entry[list] + lists.count[list], there));
       // Temporal direct prediction must find what the co-located block refers to.
       h.num_ref_idx_active_minus1[list] = h.direct_spatial_mv_pred_flag ? dice_.any(count) : count - 1;
+      if (shape_.any_marking && h.direct_spatial_mv_pred_flag)
+        choose_modification(dice_.engine(), refs_, std::span(lists.entry[list], count), list, h);
     }
+    // The referee can't take co-located blocks from the first field of the same frame.
+    reencode_init_ref_lists(refs_, h, lists);
+    if (lists.entry[1][0].picture == refs_.picture) return false;
     return shape_.direct != DirectBlocks::Known || lists.entry[1][0].picture % 4 == 0;
   }
 

@@ -33,7 +33,9 @@ struct RecordShape {
   bool direct_8x8_inference = true;  // interlaced sequences must have it
   int weighted_bipred_idc = 0;       // 1 also weights P slices
   bool long_term = false;            // the first picture; not with fields
-  bool all_references = true;        // else every second B frame is none
+  bool any_marking = false;    // and with spatial direct prediction any list modification; not with Known
+  bool order_cycle = false;    // pic_order_cnt_type 1
+  bool all_references = true;  // else every second B frame is none
   DirectBlocks direct = DirectBlocks::Known;
   int max_qp = 51;
   int frames = 9;             // 1 + a multiple of 4, up to 13
