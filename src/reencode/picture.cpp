@@ -128,11 +128,11 @@ ReencodePictureContext ReencodePictureCoder::prepare_picture(ReencodePictureFiel
   picture.scaling = scaling_weights(field.pps.scaling.list_4x4, field.pps.scaling.list_8x8);
   picture.mb_records = mb_records_.data();
   picture.view = store_.view(number);
+  for (i32 i = 0; i <= kMaxReferenceFrames; ++i) picture.stored[i] = store_.view(i);
   picture.fallback = store_.fallback();
   picture.structure = first.structure();
   picture.reference = first.is_reference();
-  picture.order_count[0] = field.counts.top;
-  picture.order_count[1] = field.counts.bottom;
+  picture.counts = field.counts;
   return picture;
 }
 
@@ -143,17 +143,7 @@ void ReencodePictureCoder::prepare_slices(const ReencodePictureField& field) {
     ReencodeSliceContext& slice = slices_[i];
     slice.header = &header;
     slice.end_mb = i + 1 < slices_.size() ? field.slices[i + 1].first_mb() : header.pic_size_in_mbs();
-    ReencodeRefLists lists;
-    reencode_init_ref_lists(refs_, header, lists);
-    for (int list = 0; list < 2; ++list)
-      std::transform(lists.entry[list], lists.entry[list] + lists.count[list], slice.ref_lists[list],
-                     [this](const ReencodeRefListEntry& e) {
-                       return ReencodeReference{store_.view(e.picture),
-                                                e.structure,
-                                                e.long_term,
-                                                static_cast<u8>(e.picture),
-                                                {e.counts.top, e.counts.bottom}};
-                     });
+    reencode_init_ref_lists(refs_, header, slice.ref_lists);
   }
 }
 

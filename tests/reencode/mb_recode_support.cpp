@@ -68,8 +68,8 @@ class Recoder {
     picture.fallback = &store_.back().view;
     picture.structure = first.structure();
     picture.reference = first.is_reference();
-    picture.order_count[0] = in.counts.top;
-    picture.order_count[1] = in.counts.bottom;
+    picture.counts = in.counts;
+    for (int i = 0; i < records_.shape.frames; ++i) picture.stored[i] = &store_[i].view;
     reencode_set_current_picture(refs_, first, in.counts, in.frame);
     layer_.begin_picture(picture);
     for (size_t i = 0; i < in.slices.size(); ++i)
@@ -86,17 +86,7 @@ class Recoder {
     ReencodeSliceContext slice;
     slice.header = &header;
     slice.end_mb = end_mb;
-    ReencodeRefLists lists;
-    reencode_init_ref_lists(refs_, header, lists);
-    for (int list = 0; list < 2; ++list)
-      for (int i = 0; i < lists.count[list]; ++i) {
-        const ReencodeRefListEntry& e = lists.entry[list][i];
-        slice.ref_lists[list][i] = {e.picture < 0 ? nullptr : &store_[e.picture].view,
-                                    e.structure,
-                                    e.long_term,
-                                    static_cast<u8>(e.picture),
-                                    {e.counts.top, e.counts.bottom}};
-      }
+    reencode_init_ref_lists(refs_, header, slice.ref_lists);
     slice.steering = {.qp_mode = options_.increase == 0,
                       .mb_total = header.pic_size_in_mbs(),
                       .mb_done = header.first_mb(),

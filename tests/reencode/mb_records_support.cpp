@@ -114,25 +114,16 @@ class MacroblockMaker {
         mb.motion_data[list].ref_idx[quarter_of_block(4 * y + x)] = static_cast<i8>(motion.ref_idx);
   }
 
-  // Clause 8.4.1.1.
+  MvNeighbours neighbours(int list) const { return partition_neighbours(around_, list, 0, 0, 4); }
+
   void set_p_skip(ReencodeMbRecord& mb) {
-    const MvNeighbours n = partition_neighbours(around_, 0, 0, 0, 4);
-    const auto still = [](const NeighbourBlock& block, const MotionEntry& e) {
-      return !block.available || (e.ref_idx == 0 && e.mv == Mv{});
-    };
-    const bool moves = !still(around_.nb_left[0], n.a) && !still(around_.nb_top[0], n.b);
-    set_motion(mb, 0, {0, 0, 4, 4}, {moves ? select_mv_predictor(n, 0) : Mv{}, 0});
+    set_motion(mb, 0, {0, 0, 4, 4}, {skip_vector(around_, neighbours(0)), 0});
   }
 
-  // Clause 8.4.1.2.2, beside an intra macroblock in the co-located picture.
+  // Beside an intra macroblock in the co-located picture.
   void set_direct(ReencodeMbRecord& mb, const BlockRect& rect) {
-    MotionEntry motion[2];
-    for (int list = 0; list < 2; ++list) {
-      const MvNeighbours n = partition_neighbours(around_, list, 0, 0, 4);
-      const i32 ref_idx =
-          static_cast<i32>(std::min<u32>({u32(n.a.ref_idx), u32(n.b.ref_idx), u32(n.c.ref_idx)}));
-      if (ref_idx >= 0) motion[list] = {select_mv_predictor(n, ref_idx), ref_idx};
-    }
+    MotionEntry motion[2] = {spatial_direct_predictor(neighbours(0)),
+                             spatial_direct_predictor(neighbours(1))};
     if (motion[0].ref_idx < 0 && motion[1].ref_idx < 0) motion[0].ref_idx = motion[1].ref_idx = 0;
     for (int list = 0; list < 2; ++list) set_motion(mb, list, rect, motion[list]);
   }

@@ -12,8 +12,8 @@ void name_references(DeblockSlice& out, const PictureState& picture, const Reenc
   for (int list = 0; list < 2; ++list) {
     const int count = slice.header->active_refs(list) << (structure != picture.structure);
     for (int i = 0; i < count; ++i) {
-      const ReencodeReference ref = references.at(list, i);
-      out.set_reference(list_set, list, i, 4 * ref.id + ref.structure);
+      const ReencodeRefListEntry ref = references.at(list, i);
+      out.set_reference(list_set, list, i, 4 * (ref.picture - kNoPicture) + ref.structure);
     }
   }
 }

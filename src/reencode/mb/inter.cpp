@@ -78,9 +78,9 @@ struct InterPredictor {
     return rect.y * block_height(plane) * Samples::stride(plane) + rect.x * block_width(plane);
   }
 
-  void interpolate_luma(Samples out[2], const ReencodeReference& ref, const BlockRect& rect, Mv mv) const {
+  void interpolate_luma(Samples out[2], const ReencodeRefListEntry& ref, const BlockRect& rect, Mv mv) const {
     const int w = 4 * rect.w, h = 4 * rect.h, fx = mv.x & 3, fy = mv.y & 3;
-    const ReferenceBlock<Pel> from(ref.view->plane[0], ref.structure,
+    const ReferenceBlock<Pel> from(references.view(ref).plane[0], ref.structure,
                                    16 * place.column + 4 * rect.x + (mv.x >> 2),
                                    16 * place.row + 4 * rect.y + (mv.y >> 2), w, h, kLumaReach);
     const auto kernel = tools.blocks.luma_qpel[w > 4][luma_qpel_entry(fx, fy)];
@@ -94,18 +94,20 @@ struct InterPredictor {
   }
 
   // In eighths of a chroma row. The rows of fields of unequal parity lie apart (Table 8-9).
-  int chroma_vertical(const ReencodeReference& ref, Mv mv) const {
+  int chroma_vertical(const ReencodeRefListEntry& ref, Mv mv) const {
     if (tools.chroma_height == 16) return 2 * mv.y;
     const auto bottom = [](PictureStructure structure) { return structure == kBottomField; };
     return mv.y + 2 * (bottom(place.structure) - bottom(ref.structure));
   }
 
-  void interpolate_chroma(Samples out[2], const ReencodeReference& ref, const BlockRect& rect, Mv mv) const {
+  void interpolate_chroma(Samples out[2], const ReencodeRefListEntry& ref, const BlockRect& rect,
+                          Mv mv) const {
     const int w = 2 * rect.w, h = block_height(1) * rect.h, down = chroma_vertical(ref, mv);
     const int x = 8 * place.column + 2 * rect.x + (mv.x >> 3);
     const int y = block_height(1) * (4 * place.row + rect.y) + (down >> 3);
     for (int plane = 1; plane < 3; ++plane) {
-      const ReferenceBlock<Pel> from(ref.view->plane[plane], ref.structure, x, y, w, h, kChromaReach);
+      const ReferenceBlock<Pel> from(references.view(ref).plane[plane], ref.structure, x, y, w, h,
+                                     kChromaReach);
       for (int side : {kDec, kRec})
         tools.blocks.chroma_mc[w / 4](out[side].plane(plane) + offset_of(rect, plane), from.first[side], h,
                                       from.stride, mv.x & 7, down & 7);
@@ -113,7 +115,7 @@ struct InterPredictor {
   }
 
   void interpolate(Samples out[2], const BlockRect& partition, int list, int ref_idx) const {
-    const ReencodeReference ref = references.at(list, ref_idx);
+    const ReencodeRefListEntry ref = references.at(list, ref_idx);
     each_part(partition, MotionSyntax<true>{mb}.shape(partition.quarter()), [&](const BlockRect& part) {
       const Mv mv = mb.block_mv(list, part.block());
       interpolate_luma(out, ref, part, mv);

@@ -77,15 +77,6 @@ struct ReencodePictureView {
   ReencodePlane plane[3];
 };
 
-// One entry of a reference list. The field lists of MBAFF frames are derived from the frame lists.
-struct ReencodeReference {
-  const ReencodePictureView* view = nullptr;  // null: no picture; the fallback picture stands in
-  PictureStructure structure = kFrame;
-  bool long_term = false;
-  u8 id = 0;                // tells the frames in the store apart
-  i32 order_count[2] = {};  // of the frame's top and bottom field
-};
-
 // A frame or a field.
 struct ReencodePictureContext {
   const SpsValues* sps = nullptr;  // both as the output has them
@@ -93,11 +84,13 @@ struct ReencodePictureContext {
   ScalingWeights scaling;                        // the lists in force
   const ReencodeMbRecord* mb_records = nullptr;  // by macroblock address
   const ReencodePictureView* view = nullptr;
+  // By the numbers that the lists know them by; the fallback stands in for kNoPicture.
+  const ReencodePictureView* stored[kMaxReferenceFrames + 1] = {};
   const ReencodePictureView* fallback = nullptr;
   PictureStructure structure = kFrame;
   bool reference = false;   // only such a picture is whole in its planes afterwards
   bool cabac_input = true;  // levels that came in CAVLC need no check whether CAVLC can write them
-  i32 order_count[2] = {};  // of the top and the bottom field
+  OrderCounts counts;
 };
 
 // How far the quantisers of a slice are raised. Sizes are bits.
@@ -119,7 +112,7 @@ struct QpSteering {
 struct ReencodeSliceContext {
   const ReencodeSliceHeader* header = nullptr;  // with the parameter sets of the picture
   i32 end_mb = 0;                               // the address behind its last macroblock
-  ReencodeReference ref_lists[2][32];
+  ReencodeRefLists ref_lists;
   QpSteering steering;
 };
 

@@ -9,10 +9,6 @@ enum WeightedPrediction { kUnweighted, kExplicit, kImplicit };  // as weighted_b
 
 constexpr int kImplicitLog2Denom = 5, kImplicitSum = 64;
 
-i32 order_count(const i32 counts[2], PictureStructure structure) {
-  return OrderCounts{counts[0], counts[1]}.of(structure);
-}
-
 }  // namespace
 
 MbReferences::MbReferences(const ReencodePictureContext& picture, const ReencodeSliceContext& slice,
@@ -22,22 +18,11 @@ MbReferences::MbReferences(const ReencodePictureContext& picture, const Reencode
       structure_(structure),
       fields_of_frames_(structure != picture.structure) {}
 
-ReencodeReference MbReferences::at(int list, int ref_idx) const {
-  ReencodeReference ref = slice_.ref_lists[list][ref_idx >> fields_of_frames_];
-  if (fields_of_frames_) {
-    const bool bottom = (structure_ == kBottomField) != (ref_idx & 1);  // its own parity first
-    ref.structure = bottom ? kBottomField : kTopField;
-  }
-  if (!ref.view) ref.view = picture_.fallback;
-  return ref;
-}
-
 // That of list 1 (clause 8.4.2.3.1).
 int MbReferences::implicit_weight(const int ref_idx[2]) const {
-  const ReencodeReference a = at(0, ref_idx[0]), b = at(1, ref_idx[1]);
-  const i32 first = order_count(a.order_count, a.structure), second = order_count(b.order_count, b.structure);
-  if (first == second || a.long_term || b.long_term) return kImplicitSum / 2;
-  const int weight = dist_scale_factor(order_count(picture_.order_count, structure_), first, second) >> 2;
+  const ReencodeRefListEntry a = at(0, ref_idx[0]), b = at(1, ref_idx[1]);
+  if (a.poc() == b.poc() || a.long_term || b.long_term) return kImplicitSum / 2;
+  const int weight = dist_scale_factor(picture_.counts.of(structure_), a.poc(), b.poc()) >> 2;
   return weight < -kImplicitSum || weight > 2 * kImplicitSum ? kImplicitSum / 2 : weight;
 }
 

@@ -24,7 +24,14 @@ class MbReferences {
                PictureStructure structure);
 
   // The index is below the slice's count; in a field macroblock of an MBAFF frame below twice that.
-  ReencodeReference at(int list, int ref_idx) const;
+  ReencodeRefListEntry at(int list, int ref_idx) const {
+    const ReencodeRefLists& lists = slice_.ref_lists;
+    return fields_of_frames_ ? lists.field_entry(list, ref_idx, structure_ == kBottomField)
+                             : lists.entry[list][ref_idx];
+  }
+  const ReencodePictureView& view(const ReencodeRefListEntry& entry) const {
+    return *(entry.picture == kNoPicture ? picture_.fallback : picture_.stored[entry.picture]);
+  }
 
   // For the three planes of a partition with these indices, -1 for a list not in use. False, and nothing
   // filled, where the slice has no weights for it.

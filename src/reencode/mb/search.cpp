@@ -1,6 +1,7 @@
 #include "reencode/mb/search.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 
 namespace h264 {
@@ -9,11 +10,14 @@ namespace {
 // One unit of size counts as 8 of distance.
 constexpr int kLog2SizeWeight = 3;
 
-// The lower half of 4:2:2 chroma doesn't count.
-i32 size_of(const MbLevels& levels) {
+// coded: as in Residual. The lower half of 4:2:2 chroma doesn't count.
+i32 size_of(const MbLevels& levels, const u32 coded[3]) {
   i32 sum = 0;
   for (int plane = 0; plane < 3; ++plane)
-    for (int i = 0; i < (plane ? 64 : 256); ++i) sum += std::abs(levels.plane(plane)[i]);
+    for (u32 slots = coded[plane] & (plane ? 0xf : 0xffff); slots; slots &= slots - 1) {
+      const i16* block = levels.plane(plane) + 16 * std::countr_zero(slots);
+      for (int i = 0; i < 16; ++i) sum += std::abs(block[i]);
+    }
   return sum;
 }
 
@@ -30,7 +34,8 @@ class Candidate {
   // False when the distance reaches the limit.
   bool code(int qp) {
     qp_ = qp;
-    distance = 0;
+    distance_ = 0;
+    std::ranges::fill(coded_, 0);
     std::ranges::fill(has_dc_, false);
     for (Area* area = areas_; area != areas_ + area_count_; ++area) {
       if (code_area(*area)) continue;
@@ -40,16 +45,17 @@ class Candidate {
     return !task_.prediction.luma_edge || code_intra_blocks();
   }
 
+  LevelCost cost() const { return {size_of(levels, coded_), distance_}; }
+
   MbLevels levels;
   MbSamples<Pel> samples;
-  i32 distance = 0;
 
  private:
   struct Area {
     u8 plane, index;
   };
 
-  bool within_limit(i32 more) { return (distance += more) < task_.limit; }
+  bool within_limit(i32 more) { return (distance_ += more) < task_.limit; }
 
   // The coefficients of an area, which no quantiser changes.
   const i32* transformed(int plane, int area) {
@@ -100,6 +106,7 @@ class Candidate {
     const u32 coded = quantise_area(plane, area.index, out);
     mb_.tools.blocks.copy_h[1](samples.plane(plane) + offset, task_.prediction.samples.plane(plane) + offset,
                                stride, stride, 8);
+    coded_[plane] |= coded << 4 * area.index;
     mb_.add_area(samples, plane, area.index, out, coded, qp_);
     return within_limit(mb_.area_distance(samples, task_.dec, plane, area.index));
   }
@@ -113,8 +120,10 @@ class Candidate {
       const Pel* wanted = task_.dec.luma + offset;
       i16* out = levels.coef_luma + 16 * slot;
       kernels.fdct[large](coefs_[0], wanted, block, 16);
-      if (kernels.quant_div[large](out, coefs_[0], factors))
+      if (kernels.quant_div[large](out, coefs_[0], factors)) {
         kernels.dequant_idct_add[large](block, 16, out, factors, nullptr);
+        coded_[0] |= (large ? 15u : 1u) << slot;
+      }
       return within_limit(
           static_cast<i32>(mb_.tools.blocks.sad.h[large](block, wanted, 16, 16, large ? 8 : 4)));
     });
@@ -128,6 +137,8 @@ class Candidate {
   alignas(32) i32 coefs_[3][256];
   bool is_transformed_[3][4] = {};
   int qp_ = 0;
+  i32 distance_ = 0;
+  u32 coded_[3];    // the slots that may hold a value
   bool has_dc_[3];  // the DC values of this quantiser stand in `levels`
 };
 
@@ -145,19 +156,19 @@ Residual search_levels(const SearchTask<Pel>& task, const Residual& input, MbLev
   const LevelFormat& format = task.mb.format;
   Candidate<Pel> candidate(task);
   Residual best = input;
-  i32 best_distance = task.drift;
+  LevelCost best_cost = {size_of(*input.levels, input.coded), task.drift};
   const int last_qp = std::min(task.target_qp, std::max(input.qp, 1) + 1);
   for (int qp = task.target_qp; qp >= last_qp; --qp) {
     if (!candidate.code(qp)) continue;
-    if (!is_better({size_of(candidate.levels), candidate.distance}, {size_of(*best.levels), best_distance}))
-      continue;
+    const LevelCost cost = candidate.cost();
+    if (!is_better(cost, best_cost)) continue;
     const Residual found = residual_of(candidate.levels, qp, format);
     if (!decoder_takes(found, format) || !writer_takes(found, format)) continue;
     levels = candidate.levels;
     rec = candidate.samples;
     best = found;
     best.levels = &levels;
-    best_distance = candidate.distance;
+    best_cost = cost;
   }
   return best;
 }

@@ -17,9 +17,7 @@ class ReencodePictureStore {
   // A picture that is no reference; it gets its memory when it is first needed. kNoPicture without that.
   i32 take_picture(const ReencodeRefContext& refs);
 
-  const ReencodePictureView* view(i32 number) const {  // null for kNoPicture
-    return number == kNoPicture ? nullptr : &pictures_[number].view;
-  }
+  const ReencodePictureView* view(i32 number) const { return &pictures_[number].view; }
   const ReencodePictureView* fallback() const { return &grey_.view; }  // stands in for a missing reference
 
   // Repeats the edges to the left and the right of the rows of a frame or field.
