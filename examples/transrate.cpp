@@ -1,7 +1,7 @@
 // Lowers the bit rate of an H.264 byte stream, or passes it through, on the library's road for compressed
 // input.
-#include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 
 #include "host.h"
@@ -51,20 +51,33 @@ std::vector<uint8_t> read_chunk(std::FILE* file) {
   return chunk;
 }
 
+void make_room_for(double bit_rate, OutVideoSettings& settings) {
+  constexpr double kFramesInBuffer = 5;
+  const auto raise = [](int32_t& field, double least) {
+    if (least > field && least <= INT32_MAX) field = static_cast<int32_t>(least);
+  };
+  raise(settings.max_bit_rate, bit_rate);
+  raise(settings.bit_rate_buffer_size,
+        kFramesInBuffer * bit_rate / settings.frame_rate / (settings.vbv_buffer_units ? 1 : 8));
+}
+
 // The output keeps the input's size, profile and level, whatever the settings say. So these only have to be
-// valid with any bit rate that the user may ask for.
+// valid with any bit rate and entropy code that the user may ask for.
 OutVideoSettings make_settings(const Options& options, const std::vector<uint8_t>& start) {
-  constexpr int kHigh = 5, kAutomaticLevel = 100;
+  constexpr int kBaseline = 0, kMain = 2, kHigh = 5, kMainProfile = 1, kAutomaticLevel = 100;
   OutVideoSettings settings = {};
   if (h264OutVideoConfigureFromHeaders(silence, start.data(), static_cast<uint32_t>(start.size()),
                                        &settings) != 0)
     h264OutVideoDefaultSettings(kHigh, 352, 288, 25, 0, silence, &settings, nullptr);
+  if (settings.video_type == kBaseline) {  // it wouldn't allow CABAC
+    settings.video_type = kMain;
+    settings.profile_id = kMainProfile;
+  }
   settings.level_id = kAutomaticLevel;
   settings.write_seq_end_code = settings.write_settings_info = 0;
-  FieldValues fields = options.fields;
   for (const auto& [field, value] : options.fields)
-    if (field == "bit_rate") fields.insert(fields.begin(), {"max_bit_rate", value});
-  apply_fields(settings, fields);
+    if (field == "bit_rate") make_room_for(std::atof(value.c_str()), settings);
+  apply_fields(settings, options.fields);
   return settings;
 }
 

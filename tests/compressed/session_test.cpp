@@ -81,6 +81,22 @@ TEST(CompressedSession, AnEmptyChunkDeliversTheFrameBeforeIt) {
   }
 }
 
+TEST(CompressedSession, AnAbortDeliversTheRestAndAnotherStreamMayFollow) {
+  const TimedStream stream = timed_stream(kTwoB, 4);
+  for (int mode : {kPass, kTransrate}) {
+    RoadHost host(kTwoB + at_rate(2'000'000));
+    ASSERT_EQ(host.start(), 0);
+    put_stream(host, mode, stream);
+    EXPECT_EQ(host.flush(true), 0);
+    EXPECT_EQ(host.sink.units.size(), 4u);
+    put_stream(host, mode, stream, 8);
+    EXPECT_EQ(host.done(), 0);
+    ASSERT_EQ(host.sink.units.size(), 8u);
+    EXPECT_EQ(referee::decode(host.sink.units[4].bytes).frames, 1) << "it has its parameter sets";
+    EXPECT_EQ(host.sink.units[4].timestamps().dts - host.sink.units[3].timestamps().dts, 2 * kFieldTime);
+  }
+}
+
 TEST(CompressedSession, RefusesChunksThatCantBe) {
   RoadHost host;
   ASSERT_EQ(host.start(), 0);
