@@ -108,9 +108,10 @@ class Request {
   void add_samples(Dice& dice) {
     TestPicture noise(source.format, source.width, source.height, 0);
     noise.fill_randomly(dice.random());
-    if (noise.layout.pixel_group && noise.layout.bits[0] == 10 && source.format != format::luma_only(10))
-      noise.fill(
-          [&](int, int, int) { return dice.between(0, 0xFFFF); });  // these use all bits of their words
+    // Packings of 10 bits use all bits of their words, and a host may set bits above any depth.
+    const bool is_packed_10 = noise.layout.pixel_group && noise.layout.bits[0] == 10;
+    if (source.format != format::kY32F && source.format != format::kB32F && (is_packed_10 || dice.one_in(8)))
+      noise.fill([&](int, int, int) { return dice.between(0, 0xFFFF); });
     for (int k = 0; k < noise.layout.plane_count; ++k) {
       const int row = noise.stride[k], size = row * noise.layout.rows(k);
       const FencedBytes& room = rooms_.emplace_back(size);
@@ -190,11 +191,12 @@ struct Model : testing::Test {
 };
 using LongModel = Model;
 
-// X'Y'Z' is rare here, because its tables take long to fill.
+// 4:2:0 is frequent here, because it has the most steps, and X'Y'Z' is rare: its tables take long to fill.
 TEST_F(Model, EqualsTheConverterOnRandomRequests) {
   constexpr int kRequests = 400;
   const std::vector<PixelFormat> formats = all_formats();
   const auto random_format = [&] {
+    if (dice.one_in(3)) return format::yuv420(dice.one_in(2) ? 8 : 10);
     for (;;) {
       const PixelFormat format = formats[dice.between(0, std::ssize(formats) - 1)];
       if (layout_of(format).model != ColourModel::Xyz || dice.one_in(8)) return format;
@@ -206,6 +208,20 @@ TEST_F(Model, EqualsTheConverterOnRandomRequests) {
     routes += check(from, dice.one_in(8) ? from : random_format(), {1 + request % 16});
   }
   EXPECT_GT(routes, kRequests * 4 / 5);
+}
+
+// Sizes beyond 16 bits, from which the smallest picture is many steps away.
+TEST_F(LongModel, EqualsTheConverterOnVeryLongPictures) {
+  constexpr u32 kLong = 70000;
+  for (const auto& [width, height] : {std::pair{kLong, 4u}, {4u, kLong}})
+    for (const auto& [from_long, to_long] : {std::pair{true, true}, {true, false}, {false, true}}) {
+      TestPicture source(format::kYUY2, from_long ? width : 4, from_long ? height : 4);
+      TestPicture destination(format::kI420, to_long ? width : 4, to_long ? height : 4);
+      source.fill_randomly(dice.random());
+      ASSERT_EQ(kConverted, convert(destination, source, {.slice_count = 16, .pool = &pool}));
+      EXPECT_TRUE(destination.bytes() == model::convert(destination, source, {}).bytes)
+          << source.width << "x" << source.height << " to " << destination.width << "x" << destination.height;
+    }
 }
 
 TEST_F(LongModel, EqualsTheConverterOnEveryPairOfFormats) {
