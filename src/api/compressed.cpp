@@ -34,6 +34,7 @@ bool EncodingSession::OpenCompressed(ReencodeMode mode) {
       .cabac = s.EntropyMode % 2 != 0,
       .precise_time = s.PreciseTimeMeasurement != 0,
       .hook = callback_ ? callback_->preview_hook : nullptr};
+  takes_extracted_sei_ = writes_user_data(s);  // later the loop may be changing the settings
   compressed_ = ReencodeDriver::create(params, *this);
   return compressed_ != nullptr;
 }
@@ -71,7 +72,7 @@ int EncodingSession::QueueWithExtractedSei(FrameDescriptor frame) {
   for (const UserDataRecord* record = frame.frame_user_data; record; record = record->next)
     list.push_back(*record);
   if (frame.frame_user_data) frame.frame_user_data->state = 0;
-  if (writes_user_data(current()))
+  if (takes_extracted_sei_)
     for (auto& [registered, payload] : compressed_->user_data())
       list.push_back({registered ? kUserDataRegistered : kUserDataUnregistered,
                       static_cast<u32>(payload.size()), payload.data(), 0, nullptr, 0, 0});
@@ -104,7 +105,7 @@ i64 EncodingSession::ReportPicture(const ReencodedFrame& frame, int picture) {
   c.type = info.picture_type;
   c.flags = info.flags;
   c.duration = kFrameFields / frame.picture_count;
-  c.average_qp = c.qp = c.min_qp = c.max_qp = std::clamp(info.qp, 0, 51);
+  c.average_qp = c.qp = c.min_qp = c.max_qp = std::clamp(info.qp, 0, kMaxQp);
   c.access_unit_bits = 8 * info.bytes;
   c.complexity = static_cast<i32>(std::min(std::exp2((c.qp - 12) / 6.0) * double(c.access_unit_bits), 2e9));
   c.start_stamp = frame.start_stamp;

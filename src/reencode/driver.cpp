@@ -59,7 +59,8 @@ void ReencodeDriver::handle(const InputUnit& unit) try {
     case kNalPartitionA:
     case kNalPartitionB:
     case kNalPartitionC:
-      return mode_ == H264_REENCODE_EXTRACT_SEI ? void() : report(kFaultPartitions);
+      if (mode_ != H264_REENCODE_EXTRACT_SEI) report(kFaultPartitions);
+      return;
     case kNalSps:
     case kNalPps:
       return handle_parameter_set(unit);

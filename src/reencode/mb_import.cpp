@@ -10,7 +10,6 @@ using Entries = std::span<const DecoderBlockEntry>;
 
 constexpr u32 kEntryLists = kEntryList0 | kEntryList1;
 constexpr u8 kDcMode = 2;
-constexpr int kMaxQp = 51;
 
 // The blocks of one field. One that the reply lacks is empty.
 struct FieldData {

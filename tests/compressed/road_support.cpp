@@ -11,13 +11,14 @@
 namespace test_road {
 namespace {
 
+constexpr size_t kMostKept = 4 << 20;  // a damaged header can claim a huge picture
 std::vector<Shown>* g_shown;
 
 void keep_picture(const DecodedPictureInfo* info, int32_t time, int32_t bit_depth, int32_t) {
   const int halves = info->fourcc >> 24 == '0' ? 3 : 4;  // "I420"; of the others as much as "I422" has
   const auto* samples = static_cast<const uint8_t*>(info->picture);
   const size_t size = size_t(info->width) * info->height * halves / 2 << (bit_depth > 8);
-  g_shown->push_back({*info, time, bit_depth, Bytes(samples, samples + size)});
+  g_shown->push_back({*info, time, bit_depth, Bytes(samples, samples + std::min(size, kMostKept))});
 }
 
 OutVideoSettings host_settings(const Fields& fields, const Clip& clip) {
