@@ -53,11 +53,16 @@
  *   XYZ\x08 XYZ\x0c  bytes, or words of 12 bits, X Y Z
  *   PXY\n            planes X, Y, Z of 8 to 16 bits
  *
- * Range. With convert_pixel_range 0, input in BGRA, ARGB, BGR3, BGR4, R555, R565, B32F, YuYv and UyVy has
- * full range, and all other input has video range (16 to 235 at 8 bits), RGB too. Previews in R24C, R32C,
- * argb, YuYv and UyVy have video range, and those in the other RGB formats but B32F have full range. The rest
- * take the stream's samples as full range, so YUV keeps the range that it has. The source preview counts as a
- * stream of video range, and all previews use BT.709. */
+ * Sizes. Width and height are even. The width is a multiple of 4 for 411P, 410P, 211P, Y211, CLJR, YUV9 and
+ * YVU9, the height too for the last two; Y411 and Y41P need a width that is a multiple of 8.
+ *
+ * Range of input. With convert_pixel_range 0, input in BGRA, ARGB, BGR3, BGR4, R555, R565, B32F, YuYv and
+ * UyVy has full range, and all other input has video range (16 to 235 at 8 bits). That includes RGBA, RGB3
+ * and the other RGB formats: where their samples go from 0 to 255, set convert_pixel_range to 1.
+ *
+ * Range of previews. R24C, R32C, argb, YuYv and UyVy get video range, and the other RGB formats but B32F full
+ * range. The rest take the stream's samples as full range, so YUV keeps the range that it has. The source
+ * preview counts as a stream of video range, and all previews use BT.709. */
 #ifndef H264OUTVIDEO_FORMATS_H
 #define H264OUTVIDEO_FORMATS_H
 

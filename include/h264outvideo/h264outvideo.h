@@ -4,6 +4,9 @@
  * h264OutVideoChkSettings, then New, Init with your OutputStream, PutFrame for each picture, Done, Free. The
  * coded stream and the records that describe it arrive at the OutputStream.
  *
+ * Init and PutFrame take a list of `words` beside their `options`: one word, a pointer or a number, for each
+ * option that is set and asks for one. Without a list those options are ignored.
+ *
  * The functions of one instance are called from one thread at a time. The OutputStream, the printers and the
  * allocator are called from the library's own threads too. */
 #ifndef H264OUTVIDEO_H
@@ -23,27 +26,32 @@ extern "C" {
 
 /* ---- What the host lends --------------------------------------------------------------------------- */
 
-/* Takes a resource name and returns the host's function, or null for the library's own, which prints to the
- * console. To hear nothing, return a function that does nothing. Lines come without an end of line.
+/* Takes a resource name and returns the host's function, or null for the library's own. The callback itself
+ * may be null. The library's own printers write errors, warnings and notes to the standard error stream, but
+ * not what the check of the settings has to say: without an "err_printf" a refused setting is SILENT. To hear
+ * nothing, return a function that does nothing. Lines come without an end of line.
  *   "malloc"      void* (size_t size)             "free"  void (void* block); both or neither
  *   "err_printf", "wrn_printf", "inf_printf"      void (const char* format, ...)
  *   "dbg_printf"  void (void* instance, int level, const char* format, ...)
  *   "prg_printf"  asked for, never called */
 typedef void* (*HostResourceCallback)(const char* name);
 
-/* Where the coded stream goes. A host embeds this as the first member of its own object. */
+/* Where the coded stream goes. A host embeds this as the first member of its own object, which lives
+ * until h264OutVideoDone. All four functions are required: none may be null. */
 typedef struct OutputStream OutputStream;
 typedef struct OutputStreamFunctions {
   void* reserved0;
-  /* A writable buffer of `size` bytes, or null to refuse: that ends the session. */
+  /* A writable buffer of `size` bytes, or null to refuse: nothing is delivered after that, and PutFrame,
+   * Flush and Done return 1. */
   void* (*request)(OutputStream* stream, uint32_t size);
-  /* The first `size` bytes of the last requested buffer are part of the stream now. */
+  /* The first `size` bytes of the last requested buffer are part of the stream now. They never
+   * belong to two access units. */
   void (*confirm)(OutputStream* stream, uint32_t size);
   void* reserved3;
-  /* How many bytes the library requests at a time. */
+  /* How many bytes the library requests at a time. With 0 or less the bytes are thrown away. */
   int32_t (*chunk_size)(OutputStream* stream);
-  /* A record about the current position, see AuxInfoId. `offset` is 0. A two-pass stream answers its
-   * requests here, see MultipassRequest. */
+  /* A record about the current position, see AuxInfoId: `size` bytes, valid for the call. `offset` is 0,
+   * and the result is ignored. A two-pass stream answers its requests here, see MultipassRequest. */
   int32_t (*aux_info)(OutputStream* stream, uint32_t offset, uint32_t id, void* data, uint32_t size);
 } OutputStreamFunctions;
 struct OutputStream {
@@ -53,7 +61,9 @@ struct OutputStream {
 /* ---- Records about an access unit ------------------------------------------------------------------ */
 
 /* In the order of delivery. The records up to H264_AUX_BUFFERING_PERIOD come before the bytes of the access
- * unit, the others after them. A bare NAL unit, such as the end of the stream, has only the last two. */
+ * unit, the others after them. A bare NAL unit, such as the end of the sequence, has only the last two.
+ *
+ * Access units arrive in coding order. With interlace_mode 1 each field is one. */
 typedef enum AuxInfoId {
   H264_AUX_SEQUENCE = 0x1B3,              /* AuxSequenceInfo, with a sequence parameter set */
   H264_AUX_GROUP_OF_PICTURES = 0x1B8,     /* AuxGopInfo, with a sequence parameter set */
@@ -73,37 +83,38 @@ typedef struct AuxSequenceInfo {
   uint32_t frame_rate_code; /* 1 23.976, 2 24, 3 25, 4 29.97, 5 30, 6 50, 7 59.94, 8 60; 0 another rate */
   uint32_t bit_rate;        /* bit/s: measured so far, at first that of the settings */
   uint32_t max_bit_rate;    /* bit/s */
-  uint32_t pulldown_mode;
-  uint32_t cpb_bytes;
+  uint32_t pulldown_mode;   /* video_pulldown_flag of the settings */
+  uint32_t cpb_bytes;       /* size of the decoder's buffer */
 } AuxSequenceInfo;
 
 typedef struct AuxGopInfo {
   uint32_t reserved0;
-  uint32_t size_code; /* 16 */
-  uint32_t max_intra_period;
+  uint32_t size_code;        /* 16 */
+  uint32_t max_intra_period; /* frames: idr_interval of the settings */
   uint32_t reordering_delay; /* B pictures between two references, plus 1 */
-  uint32_t idr_period;       /* in intra periods */
+  uint32_t idr_period;       /* in intra periods: idr_frequency of the settings */
   uint32_t is_idr;
   uint32_t reserved6[31];
 } AuxGopInfo;
 
 typedef struct AuxParameterSetInfo {
   uint32_t reserved0[3];
-  uint32_t pps_offset; /* of the first picture parameter set, from the start of the unit's bytes */
+  uint32_t pps_offset; /* bytes from the start of the unit to the first picture parameter set */
   uint32_t reserved4[4];
 } AuxParameterSetInfo;
 
 typedef struct AuxPictureInfo {
   uint32_t picture_code; /* 1 I, 2 P, 3 B; 4 a reference B picture, when bit 0 of custom_bit_flags is set */
-  uint32_t frame_number; /* in display order */
-  uint32_t repeat_flag;
+  uint32_t frame_number; /* time of display in frames, from timestamp_offset on */
+  uint32_t repeat_flag;  /* 1 when a field or the frame is shown again: pic_struct 5 to 8 */
   uint32_t reserved3;
   uint32_t top_field_first;
   uint32_t frame_picture; /* 0 when the picture is coded as two fields */
 } AuxPictureInfo;
 
+/* As in the message; the time code needs write_timestamps. */
 typedef struct AuxPictureTimingInfo {
-  uint32_t cpb_removal_delay;
+  uint32_t cpb_removal_delay; /* fields, as the next one */
   uint32_t dpb_output_delay;
   uint32_t pic_struct;
   uint32_t reserved3[5];
@@ -118,36 +129,38 @@ typedef struct AuxPictureTimingInfo {
 
 typedef struct AuxBufferingPeriodInfo {
   uint32_t seq_parameter_set_id;
-  uint32_t initial_cpb_removal_delay; /* 90 kHz */
+  uint32_t initial_cpb_removal_delay; /* 90 kHz, as the next one */
   uint32_t initial_cpb_removal_delay_offset;
   uint32_t reserved3[11];
 } AuxBufferingPeriodInfo;
 
+/* Of the session so far, this access unit included. A kbit is 1000 bits. */
 typedef struct AuxStatisticsInfo {
   uint32_t frames_received;
   uint32_t frames_coded;
-  uint32_t encoding_ms;
+  uint32_t encoding_ms; /* since h264OutVideoInit */
   uint32_t reserved3;
   double coded_kbits;
   double average_kbits_per_second;
-  double frames_per_second;
-  double psnr_picture[4]; /* Y, U, V, all; of the last picture. 0 without calc_quality */
+  double frames_per_second; /* speed of coding */
+  double psnr_picture[4];   /* dB: Y, U, V, all; of the last picture. 0 without calc_quality */
   double psnr_overall[4];
   double min_qp; /* of the last picture, as the next two */
   double max_qp;
   double average_qp;
   uint32_t reserved32[2];
   uint32_t picture_pure_ms; /* encoding time of this access unit, without waiting */
-  uint32_t picture_ms;
+  uint32_t picture_ms;      /* since the access unit before */
   uint32_t reserved36[2];
 } AuxStatisticsInfo;
 
+/* The decoder's buffer. Unlike the settings, this tells the part that is FILLED. */
 typedef struct AuxBufferInfo {
-  int32_t fullness_before; /* the last picture, in fullness_units */
+  int32_t fullness_before; /* before and after this picture is taken out, in fullness_units */
   int32_t fullness_after;
-  uint32_t cpb_removal_delay;
-  uint32_t fullness_units; /* vbv_buffer_units of the settings */
-  uint32_t cpb_size;       /* bits */
+  uint32_t cpb_removal_delay; /* fields */
+  uint32_t fullness_units;    /* vbv_buffer_units of the settings: 0 percent, 1 bits, 2 ticks of 90 kHz */
+  uint32_t cpb_size;          /* bits */
   uint32_t reserved5[7];
 } AuxBufferInfo;
 
@@ -163,6 +176,9 @@ typedef struct AuxCodingInfo {
   int32_t written_margin; /* written_level - slice_bits */
 } AuxCodingInfo;
 
+/* Closes every access unit. The first picture is shown at timestamp_offset frames, or at the time of its
+ * FrameUserInfo. With B pictures the DTS begin before that, so they may be BELOW 0: see normalize_dts. Both
+ * fields of a frame have the same DTS and PTS, and a bare NAL unit has those of the picture before it. */
 typedef struct AuxTimestampInfo {
   uint32_t size;         /* bytes of the access unit */
   uint16_t picture_code; /* as in AuxPictureInfo; 0 for a bare NAL unit */
@@ -191,20 +207,26 @@ H264_STATIC_ASSERT(sizeof(AuxTimestampInfo) == 32, "fixed size");
 
 /* ---- Starting a session ---------------------------------------------------------------------------- */
 
-/* Options of h264OutVideoInit. Each one that says "word" takes the next word of the list, in this order. */
+/* Options of h264OutVideoInit. Each one that says "word" takes the next word of the list, in this order. The
+ * four of the passes exclude each other, and work with bit_rate_mode 0 and 2. The instance keeps the words,
+ * and a second pass through a stream, for its later sessions: they must live until they are given anew, or
+ * until h264OutVideoFree. */
 #define H264_INIT_PASS_MASK 0xF00u
-#define H264_INIT_STREAM_PASS1 0x900u  /* word: MultipassStream*; first pass */
-#define H264_INIT_STREAM_PASS2 0xF00u  /* word: MultipassStream*; second pass */
-#define H264_INIT_FILE_PASS 0x800u     /* two passes through the file avcstat.log; second when it exists */
-#define H264_INIT_RANGE_PASS 0x400u    /* word: StatisticsRange* */
-#define H264_INIT_CHAPTERS 0x1000u     /* word: ChapterEntry*, valid for the session */
+#define H264_INIT_STREAM_PASS1 0x900u /* word: MultipassStream*; first pass */
+#define H264_INIT_STREAM_PASS2 0xF00u /* word: MultipassStream*; second pass; first, if it is empty */
+/* Two passes through the file avcstat.log in the WORKING DIRECTORY. Without such a file the session is a
+ * first pass and writes it. Any file of that name, also one of another clip or process, makes it a second
+ * pass, whose h264OutVideoDone deletes the file. */
+#define H264_INIT_FILE_PASS 0x800u
+#define H264_INIT_RANGE_PASS 0x400u    /* word: StatisticsRange*, copied */
+#define H264_INIT_CHAPTERS 0x1000u     /* word: ChapterEntry* */
 #define H264_INIT_PREVIEW_HOOK 0x2000u /* word: DecodedPictureHook */
 
 /* An OutputStream that keeps the statistics of the first pass. Only its aux_info is called:
  *   first pass     PREPARE, BEGIN, a WRITE for each access unit, END
  *   second pass    HAS_STATISTICS, GET_SIZE, READ, END, and then all that the first pass asks
- * BEGIN starts an empty store: what was kept before it can go. Both passes take the same pictures, with
- * bit_rate_mode 0 or 2. */
+ * BEGIN starts an empty store: what was kept before it can go. Both passes take the same pictures, and
+ * both deliver a whole stream. */
 typedef OutputStream MultipassStream;
 typedef enum MultipassRequest {
   H264_PASS_BEGIN = 0x100001,
@@ -216,20 +238,22 @@ typedef enum MultipassRequest {
   H264_PASS_GET_SIZE = 0x100009 /* data: uint32_t that takes the size of the stored statistics */
 } MultipassRequest;
 
-/* Which records of the first pass a second pass over a part of the clip uses. */
+/* Codes a part of the clip again, in a further session of an instance that has run H264_INIT_STREAM_PASS2.
+ * There is a record for each access unit, in coding order; a count of 0 means all the rest. */
 typedef struct StatisticsRange {
   int32_t first_record;
   int32_t record_count;
 } StatisticsRange;
 
-/* A list of these ends with the frame number H264_CHAPTERS_END. */
+/* A frame that becomes an I picture; frames count from timestamp_offset. A list of these ends with the frame
+ * number H264_CHAPTERS_END. */
 typedef struct ChapterEntry {
   uint32_t frame;
   uint32_t flags;
 } ChapterEntry;
 #define H264_CHAPTERS_END 0xFFFFFFFFu
-#define H264_CHAPTER_SCENE_CUT 0x10u
-#define H264_CHAPTER_SECOND_CODE 0x20u
+#define H264_CHAPTER_SCENE_CUT 0x10u   /* the regular I picture before it keeps its distance */
+#define H264_CHAPTER_SECOND_CODE 0x20u /* it is an IDR picture */
 
 /* A frame of compressed input. The hook is called behind each one that modes 1 and 3 deliver, with half its
  * tag as the time. Reference pictures of mode 3 come with the samples that a decoder of the output shows,
@@ -253,62 +277,68 @@ typedef void (*DecodedPictureHook)(const DecodedPictureInfo* picture, int32_t ti
 /* The picture may have any fourcc of formats.h and any size, and both may change from frame to frame. The
  * library converts it to the format, depth and range of the settings, and stretches it to their size, before
  * the call returns. Samples arrive unchanged where only the layout differs; those above the depth's maximum
- * are limited to it. RGB is converted with the matrix of the settings, BT.709 without one.
+ * are limited to it. RGB is converted with the matrix that the stream names (see colour_primaries in
+ * settings.h), BT.709 where that is unspecified.
  * A picture with an unknown fourcc, a size that its fourcc can't have, a missing plane or a stride shorter
  * than a row is refused, and the session goes on. */
 typedef struct InputVideoPlane {
-  uint8_t* data;
-  int32_t stride; /* bytes; negative for a picture stored upside down */
-  int32_t width;  /* of the picture, in plane 0 only; an odd size is made even and written back */
+  uint8_t* data;  /* the top row; only read */
+  int32_t stride; /* bytes; negative for a picture stored upside down. In one buffer 0 means tight rows */
+  int32_t width;  /* pixels of the picture, in plane 0 only; an odd size is rounded down and written back */
   int32_t height;
 } InputVideoPlane;
 
 typedef struct InputVideoFrame {
-  InputVideoPlane plane[4]; /* plane 0 alone: the planes follow each other in one buffer */
+  InputVideoPlane plane[4]; /* in the order of formats.h; plane 0 alone: all of them in one buffer */
   uint32_t fourcc;          /* first character in the lowest byte */
   uint32_t reserved;
-  void* context;                                  /* the host's */
-  void (*release)(struct InputVideoFrame* frame); /* called before the call returns, or null */
+  void* context; /* the host's */
+  /* Null, or called before the call returns; not without a session. */
+  void (*release)(struct InputVideoFrame* frame);
 } InputVideoFrame;
 
 /* Options of a frame. Each one that says "word" takes the next word of the list, in this order. Words
- * marked "stays" are used for the following frames too, until they are replaced. */
-#define H264_FRAME_SOURCE_PREVIEW 0x8u      /* word: PreviewFrame*, stays */
-#define H264_FRAME_RECON_PREVIEW 0x2000u    /* word: PreviewFrame*, stays */
-#define H264_FRAME_IDR_USER_DATA 0x10000u   /* word: UserDataRecord*, written with the next IDR picture */
-#define H264_FRAME_USER_DATA 0x20000u       /* word: UserDataRecord*, written with this picture */
-#define H264_FRAME_BUFFER_LEVEL 0x1000000u  /* word: BufferLevel* */
-#define H264_FRAME_USER_INFO 0x10000000u    /* word: FrameUserInfo*, stays */
-#define H264_FRAME_FIELD_OFFSET 0x40000000u /* word: uint32_t*, fields to skip in the time stamps */
-#define H264_FRAME_PIC_STRUCT 0x80000000u   /* word: uint32_t*, pic_struct 0 to 8; video_pulldown_flag 6 */
-#define H264_FRAME_TAG 0x100000u            /* word: a number, stays */
-#define H264_FRAME_SIDE_INFO 0x40000u       /* word: ReencodeSideInfo* */
-#define H264_FRAME_FORCE_KEY_PICTURE 0x800000u
+ * marked "stays" are used for the following frames too, until they are replaced (also by 0) or the session
+ * ends: what they point to must live that long. All others are done with when the call returns. */
+#define H264_FRAME_SOURCE_PREVIEW 0x8u         /* word: PreviewFrame*, stays */
+#define H264_FRAME_RECON_PREVIEW 0x2000u       /* word: PreviewFrame*, stays */
+#define H264_FRAME_IDR_USER_DATA 0x10000u      /* word: UserDataRecord*, written with the next IDR picture */
+#define H264_FRAME_USER_DATA 0x20000u          /* word: UserDataRecord*, written with this picture */
+#define H264_FRAME_BUFFER_LEVEL 0x1000000u     /* word: BufferLevel* */
+#define H264_FRAME_USER_INFO 0x10000000u       /* word: FrameUserInfo*, stays */
+#define H264_FRAME_FIELD_OFFSET 0x40000000u    /* word: uint32_t*, fields that all times skip from here on */
+#define H264_FRAME_PIC_STRUCT 0x80000000u      /* word: uint32_t*, pic_struct 0 to 8; video_pulldown_flag 6 */
+#define H264_FRAME_TAG 0x100000u               /* word: a number; without effect */
+#define H264_FRAME_SIDE_INFO 0x40000u          /* word: ReencodeSideInfo* */
+#define H264_FRAME_FORCE_KEY_PICTURE 0x800000u /* an IDR picture */
 
 /* Takes a copy of the source as it was converted, or of the coded picture: in any fourcc of formats.h, at the
  * size of the settings or scaled up. It is filled from another thread once the picture is coded, maybe long
  * after the call, and has to stay until then. One that stays for several frames is filled again for each:
  * read it in `complete`. */
 typedef struct PreviewFrame {
-  uint32_t width;
+  uint32_t width; /* pixels */
   uint32_t height;
   uint32_t fourcc;
-  uint32_t flags; /* H264_PREVIEW_FILLED is set when the picture was filled, cleared when it wasn't */
-  uint8_t* plane[4];
-  int32_t stride[4];
+  uint32_t flags;    /* H264_PREVIEW_FILLED is set when the picture was filled, cleared when it wasn't */
+  uint8_t* plane[4]; /* each plane of the format, even in one buffer */
+  int32_t stride[4]; /* bytes */
   void (*complete)(struct PreviewFrame* frame); /* called after a fill, or null */
 } PreviewFrame;
 #define H264_PREVIEW_FILLED 0x120u
 
-/* A user-data SEI message. Copied before the call returns. Dropped when stream_type is 0 or 3. */
+/* A user-data SEI message, in a list. Copied before the call returns; the library writes into the first
+ * record. An invalid one is left out, with an error line. All are dropped when stream_type is 0 or 3, and the
+ * presets of camera and studio formats carry only what their format has room for. A list that waits for an
+ * IDR picture is replaced by the next such list. */
 typedef struct UserDataRecord {
-  uint32_t type; /* 1 registered (ITU-T T.35), 2 unregistered, with its 16-byte UUID in front */
-  uint32_t size;
+  uint32_t type; /* 1 registered (ITU-T T.35), from its country code on; 2 unregistered, from its UUID on */
+  uint32_t size; /* bytes */
   uint8_t* data;
-  uint32_t state; /* used by the library */
+  uint32_t state; /* the library's */
   struct UserDataRecord* next;
-  uint32_t field; /* 0 first field, 1 second field, 2 */
-  uint32_t flags; /* bit 0: the library copies the record; set by h264OutVideoPutFrameV */
+  uint32_t field; /* with field pictures: 0 the first, 1 the second, 2 both. Frames take 0 and 2 */
+  uint32_t flags; /* the library's */
 } UserDataRecord;
 
 /* Read, but without effect: the buffer model goes on as it is. */
@@ -317,9 +347,11 @@ typedef struct BufferLevel {
   int32_t level;
 } BufferLevel;
 
-/* Travels with the frame and comes back with its access unit. */
+/* Travels with the frame and comes back with its access unit. The library keeps the POINTER and copies the
+ * record anew at every later frame: it must live on, and a host that leaves the time alone gives them all
+ * the same one. */
 typedef struct FrameUserInfo {
-  int64_t time; /* of the picture; time stamps follow it */
+  int64_t time; /* becomes the PTS of the picture, and the DTS moves along */
   uint32_t host[3];
   uint32_t time_unit; /* 1: 27 MHz, else 100 ns */
 } FrameUserInfo;
@@ -387,69 +419,87 @@ typedef struct EncoderHandle EncoderHandle;
 
 /* Options of a check. */
 #define H264_CHECK_CORRECT 1u    /* correct what is wrong instead of refusing it */
-#define H264_CHECK_AUTO_LEVEL 2u /* choose the level */
+#define H264_CHECK_AUTO_LEVEL 2u /* raise level_id to what the settings need */
 
 /* Fills `settings` for a preset: 0 Baseline, 2 Main, 5 High, 6 High 10, 7 High 4:2:2; `encode --list-presets`
  * lists them all. An id that isn't in use gives preset 0, as settings->video_type tells. `interlace_mode` as
- * in the settings; `name`, or null, takes the preset's name. Returns 0, 4 when the defaults had to be
- * adjusted, or 1. */
+ * in the settings; `name`, or null, takes the preset's name, a constant. Returns 0, 4 when something had to
+ * be adjusted (a preset may demand another size, rate or interlace_mode), or 1. */
 H264_EXPORT int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t width, int32_t height,
                                                 double frame_rate, int32_t interlace_mode,
                                                 HostResourceCallback get_rc, OutVideoSettings* settings,
                                                 const char** name);
 
-/* Checks the settings. Returns 0, 4 when values were corrected, or 1 when they were refused. */
+/* Checks the settings. Returns 0, 4 when values were corrected, or 1 when they were refused. Even with
+ * 0 the record may have changed: rates are rounded, and fields that follow from others are set. */
 H264_EXPORT int32_t h264OutVideoChkSettings(HostResourceCallback get_rc, OutVideoSettings* settings,
                                             uint32_t options);
 
-/* Trades speed for quality: level 0 is the fastest, 15 the most thorough. The last two words aren't read. */
+/* Trades speed for quality: level 0 is the fastest, 15 the most thorough, 9 the default. Sets the fields of
+ * search and decisions (none with another level), then checks the settings with both options, silently: call
+ * it before making changes of your own. The last two words aren't read. */
 H264_EXPORT void h264OutVideoPerformance(OutVideoSettings* settings, int32_t level, uint32_t reserved0,
                                          uint32_t reserved1);
 
-/* The settings that belong to the parameter sets in `headers`. Returns 0 or 1. */
+/* The settings that belong to the first SPS and PPS in `headers`, `size` bytes of a stream with start codes.
+ * What these don't tell comes from the generic preset of their profile. Returns 0 or 1. */
 H264_EXPORT int32_t h264OutVideoConfigureFromHeaders(HostResourceCallback get_rc, const uint8_t* headers,
                                                      uint32_t size, OutVideoSettings* settings);
 
-/* Writes the parameter sets of a stream with these settings. `size` holds the capacity of the buffer and
- * takes the bytes written. Returns 0 or 1. */
+/* Writes the parameter sets of a stream with these settings, with start codes. It doesn't check the settings:
+ * only those that h264OutVideoChkSettings has accepted give the stream's own. `size` holds the bytes of the
+ * buffer and takes the bytes needed, also when the buffer is too small or null. Returns 0 or 1. */
 H264_EXPORT int32_t h264OutVideoGetParSets(void* reserved, OutVideoSettings* settings, uint8_t* buffer,
                                            uint32_t* size);
 
-/* An instance with these settings, which are copied; or null. */
+/* An instance with a copy of these settings; null when the check refuses them, or without memory. */
 H264_EXPORT EncoderHandle* h264OutVideoNew(HostResourceCallback get_rc, const OutVideoSettings* settings);
+
+/* Takes null too. A session that still runs delivers nothing more. */
 H264_EXPORT void h264OutVideoFree(EncoderHandle* handle);
 
-/* Starts a session. `options` is a set of H264_INIT_..., `words` their list, or null.
- * Returns 0, 1, or 6 when there is no memory. */
+/* Starts a session; an instance can run one after the other. `options` is a set of H264_INIT_..., `words`
+ * their list, or null. Returns 0, 6 when there is no memory, or 1, also while a session runs. */
 H264_EXPORT int32_t h264OutVideoInit(EncoderHandle* handle, OutputStream* stream, uint32_t options,
                                      const uintptr_t* words);
 
-/* Codes a picture. `options` is a set of H264_FRAME_..., `words` their list, or null.
- * Returns 0, or 1 when the picture was refused. */
+/* Takes a picture to be coded, in display order; waits while the input queue is full. `options` is a set of
+ * H264_FRAME_..., `words` their list, or null. Returns 0, or 1 when the picture was refused, there is no
+ * session or the stream has refused bytes. */
 H264_EXPORT int32_t h264OutVideoPutFrameV(EncoderHandle* handle, InputVideoFrame* frame, uint32_t options,
                                           const uintptr_t* words);
 
-/* The same for a picture in one buffer. */
+/* The same for a picture in one buffer; `stride` is that of its first plane, in bytes. */
 H264_EXPORT int32_t h264OutVideoPutFrame(EncoderHandle* handle, uint8_t* data, int32_t stride, uint32_t width,
                                          uint32_t height, uint32_t fourcc, uint32_t options,
                                          const uintptr_t* words);
 
-/* Changes the settings of a running session, from the next IDR picture on that is put after the call: rates,
- * quantisers, motion search, loop filter and colour description. The others stay. A lower bit rate wants a
- * smaller bit_rate_buffer_size too, or few bits are left for the first seconds. When a constant rate rises,
- * its buffer grows with it; where the level has no room for that, nothing changes and an error names the
- * highest rate. Returns 0 or 1. */
+/* Changes the settings of a session, or between two. It doesn't check them: call h264OutVideoChkSettings.
+ *
+ * At once, with the next picture that is put: motion search (me_subpel_mode, inter_search_shape), the loop
+ * filter, the intra masks, and the effort of decisions.
+ *
+ * With the next IDR picture that is put: rates, buffer and size limits, quantisers, entropy_coding_mode,
+ * references, search_range, weighted prediction, frame rate and colour description. None is made for it: see
+ * H264_FRAME_FORCE_KEY_PICTURE. bit_rate_mode can only go between 0 and 2.
+ *
+ * Leave adaptive_quant_strength, motion_search_pattern, convert_pixel_range and deinterlacing_mode alone
+ * while a session runs: they need a new one. The other fields, such as size, profile and level, are ignored.
+ *
+ * A lower bit rate wants a smaller bit_rate_buffer_size too, or few bits are left for the first seconds. When
+ * a constant rate rises, its buffer grows with it; where the level has no room for that, nothing changes and
+ * an error names the highest rate. Returns 0 or 1. */
 H264_EXPORT int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings);
 
-/* Delivers all pictures that are still being coded, or drops them when `abort` is set. The session goes on.
- * Returns 0, or 1 without a session or once the stream has refused bytes. */
+/* Delivers all pictures that are still being coded, or drops them when `abort` is set. The session goes on,
+ * with an IDR picture. Returns 0, or 1 without a session or once the stream has refused bytes. */
 H264_EXPORT int32_t h264OutVideoFlush(EncoderHandle* handle, uint32_t abort);
 
-/* Ends the session; `abort` drops what is still being coded. Returns 0, or 1 when the stream has refused
- * bytes or lacks a picture that was accepted. */
+/* Delivers the rest, or drops it when `abort` is set, ends the session and prints a summary as notes. Returns
+ * 0, or 1 when the stream has refused bytes or lacks a picture that was accepted. */
 H264_EXPORT int32_t h264OutVideoDone(EncoderHandle* handle, uint32_t abort);
 
-/* Buffer fullness after the last picture, in the settings' vbv_buffer_units. */
+/* AuxBufferInfo::fullness_after of the last picture that was delivered; -1 without a handle. */
 H264_EXPORT int32_t h264OutVideoGetVBVState(EncoderHandle* handle);
 
 /* Always 0. */
