@@ -1,6 +1,4 @@
 // Codes a Y4M clip with the library, as a host would: the public headers and the exported functions alone.
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -18,13 +16,11 @@ namespace {
 
 constexpr char kUsage[] =
     "usage: encode [options] INPUT.y4m|- OUTPUT.264|-\n"
-    "  --preset ID         settings to start from (see --list-presets)\n"
-    "  --set FIELD=VALUE   change a field of the settings; FIELD[N] for one element of a list\n"
-    "                      def_horizontal_size and def_vertical_size scale the pictures\n"
+    "Codes a clip as H.264. To scale it, set def_horizontal_size and def_vertical_size.\n"
+    "  --preset ID         settings to start from\n"
+    "  --list-presets      list the presets and end\n"
     "  --frames N          code only the first N pictures\n"
-    "  --recon FILE        write the reconstructed pictures, planar, in display order\n"
-    "  --quiet             say nothing but errors\n"
-    "  --list-presets      list the presets and end\n";
+    "  --recon FILE        write the reconstructed pictures, planar, in display order\n";
 
 constexpr int kPresets = 136;
 constexpr int kMaxSize = 16384;
@@ -35,12 +31,10 @@ uint32_t fourcc(const char* text) {
   return code;
 }
 
-struct Options {
+struct Options : CommonOptions {
   int preset = -1;
-  FieldValues fields;
-  long frames = -1;
-  std::string recon, input, output;
-  bool quiet = false;
+  int frames = std::numeric_limits<int>::max();
+  std::string recon;
 };
 
 // ---- The clip ----
@@ -84,6 +78,7 @@ struct Clip : Planar {
 
   void open(const std::string& name);
   bool read(std::vector<uint8_t>& samples);
+  std::optional<uint64_t> frames_left() const;
   InputVideoFrame describe(uint8_t* samples) const;
 };
 
@@ -152,6 +147,12 @@ bool Clip::read(std::vector<uint8_t>& samples) {
   return true;
 }
 
+std::optional<uint64_t> Clip::frames_left() const {
+  const std::optional<uint64_t> bytes = bytes_left(file);
+  if (!bytes) return std::nullopt;
+  return *bytes / (std::strlen("FRAME\n") + frame_bytes());
+}
+
 InputVideoFrame Clip::describe(uint8_t* samples) const {
   InputVideoFrame frame{};
   frame.fourcc = format();
@@ -165,10 +166,7 @@ InputVideoFrame Clip::describe(uint8_t* samples) const {
 // Reconstructed pictures arrive in coding order; each has its place in the file.
 class ReconWriter {
  public:
-  ReconWriter(const std::string& name, const Planar& shape)
-      : shape_(shape), file_(std::fopen(name.c_str(), "wb")) {
-    if (!file_) throw Failure("can't write " + name + ": " + std::strerror(errno));
-  }
+  ReconWriter(std::FILE* file, const Planar& shape) : shape_(shape), file_(file) {}
   ~ReconWriter() { std::fclose(file_); }
 
   // A frame for the library to fill.
@@ -193,7 +191,7 @@ class ReconWriter {
     f.complete = [](PreviewFrame* frame) { reinterpret_cast<Picture*>(frame)->owner->write(frame); };
     return &f;
   }
-  bool failed() const { return failed_; }
+  bool flush() { return std::fflush(file_) == 0 && !failed_; }
 
  private:
   struct Picture {
@@ -253,7 +251,9 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
     throw Failure("preset " + std::to_string(preset) + " can't be used for this clip");
   if (settings.video_type != preset)
     throw Failure("there is no preset " + std::to_string(preset) + ", see --list-presets");
-  if (!options.quiet) std::fprintf(stderr, "Preset %d: %s\n", preset, name);
+  if (!options.quiet) print_line("Preset %d: %s", preset, name);
+  // It corrects in silence whatever the preset refuses, so it comes before all changes.
+  if (options.performance) h264OutVideoPerformance(&settings, *options.performance, 0, 0);
   settings.bit_depth_luma = settings.bit_depth_chroma = std::min(clip.depth, kMaxStreamDepth);
   settings.chroma_format = wide_chroma ? kChroma422 : kChroma420;
   if (!clip.top_field_first) settings.field_order = 1;
@@ -282,55 +282,50 @@ void list_presets() {
 
 // ---- The work ----
 
-long parse_count(const std::string& option, const std::string& text, long maximum) {
-  char* end = nullptr;
-  const long value = std::strtol(text.c_str(), &end, 10);
-  if (text.empty() || *end || value < 0 || value > maximum)
-    throw Failure(option + " takes a number from 0 to " + std::to_string(maximum) + ", not '" + text + "'");
-  return value;
-}
-
 Options parse(int argc, char** argv) {
   Options o;
-  std::vector<std::string> files;
-  for (int i = 1; i < argc; ++i) {
-    const std::string a = argv[i];
-    if (a == "--preset") {
-      o.preset = static_cast<int>(parse_count(a, option_value(argc, argv, i), kPresets - 1));
-    } else if (a == "--set") {
-      o.fields.push_back(parse_field_value(option_value(argc, argv, i)));
-    } else if (a == "--frames") {
-      o.frames = parse_count(a, option_value(argc, argv, i), std::numeric_limits<int>::max());
-    } else if (a == "--recon") {
-      o.recon = option_value(argc, argv, i);
-    } else if (a == "--quiet") {
-      o.quiet = true;
-    } else if (a == "--list-presets") {
+  CommandLine line(argc, argv, kUsage);
+  line.parse(o, [&](const std::string& option) {
+    if (option == "--preset") {
+      o.preset = line.number(kPresets - 1);
+    } else if (option == "--frames") {
+      o.frames = line.number(std::numeric_limits<int>::max());
+    } else if (option == "--recon") {
+      o.recon = line.value();
+    } else if (option == "--list-presets") {
       list_presets();
       std::exit(0);
-    } else if (a.size() > 1 && a[0] == '-') {
-      throw Failure("unknown option " + a + "\n" + kUsage);
     } else {
-      files.push_back(a);
+      return false;
     }
-  }
-  if (files.size() != 2) throw Failure(std::string("an input and an output are needed\n") + kUsage);
-  o.input = files[0];
-  o.output = files[1];
+    return true;
+  });
   return o;
 }
 
+// The library takes seconds of pictures before it codes the first: progress is what has come out.
+void follow_progress(FileStream& stream, const Options& options, const Clip& clip) {
+  const std::optional<uint64_t> frames = clip.frames_left();
+  const std::string total =
+      frames ? " of " + std::to_string(std::min<uint64_t>(*frames, options.frames)) : "";
+  stream.on_picture = [&stream, total] { show_progress(std::to_string(stream.frames) + total + " frames"); };
+}
+
 void encode(const Options& options) {
+  set_talk(options.quiet ? Talk::Errors : Talk::Everything);
   Clip clip;
   clip.open(options.input);
   const OutVideoSettings settings = make_settings(options, clip);
-  FileStream stream(options.output);
+  refuse_same_file(options.recon, clip.file, "the input");  // before the output is emptied
+  FileStream stream(options.output, clip.file);
+  follow_progress(stream, options, clip);
   std::unique_ptr<ReconWriter> recon;
-  if (!options.recon.empty()) recon = std::make_unique<ReconWriter>(options.recon, coded_shape(settings));
+  if (!options.recon.empty()) {
+    refuse_same_file(options.recon, stream.file, "the output");
+    recon = std::make_unique<ReconWriter>(open_output(options.recon, clip.file), coded_shape(settings));
+  }
 
   const Encoder encoder = start_encoder(settings, stream);
-
-  const bool progress = !options.quiet && isatty(STDERR_FILENO);
   std::vector<uint8_t> samples;
   long count = 0;
   for (; count != options.frames && clip.read(samples); ++count) {
@@ -339,25 +334,15 @@ void encode(const Options& options) {
     if (h264OutVideoPutFrameV(encoder.get(), &frame, recon ? H264_FRAME_RECON_PREVIEW : 0, &word) != 0)
       throw Failure(stream.failed ? "the output can't be written"
                                   : "frame " + std::to_string(count) + " was refused");
-    if (progress && count % 10 == 0) std::fprintf(stderr, "\r%ld frames", count);
   }
-  if (progress) std::fprintf(stderr, "\r%ld frames\n", count);
   if (count == 0 && options.frames != 0) throw Failure("the input has no frames");
   if (h264OutVideoDone(encoder.get(), 0) != 0) throw Failure("the session didn't end well");
   stream.close();
-  if (recon && recon->failed()) throw Failure("the reconstructed pictures can't be written");
+  if (recon && !recon->flush()) throw Failure("the reconstructed pictures can't be written");
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  try {
-    const Options options = parse(argc, argv);
-    set_quiet(options.quiet);
-    encode(options);
-    return 0;
-  } catch (const std::exception& e) {
-    std::fprintf(stderr, "encode: %s\n", e.what());
-    return 1;
-  }
+  return run_program("encode", [&] { encode(parse(argc, argv)); });
 }

@@ -1,31 +1,47 @@
 #include "host.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cstdarg>
+#include <cstdlib>
 #include <cstring>
+#include <mutex>
+#include <utility>
 
 #include "h264outvideo/settings_fields.h"
 
 namespace {
 
-bool g_quiet = false;
+constexpr char kCommonUsage[] =
+    "  --set FIELD=VALUE   change a field of the settings; FIELD[N] for one element of a list\n"
+    "  --performance N     speed against quality of the pictures that the library codes itself:\n"
+    "                      0 fastest, 9 the default, 15 most thorough\n"
+    "  --quiet             say nothing but errors\n"
+    "  --help              show this and end\n"
+    "The fields and their values are described in include/h264outvideo/settings.h.";
+constexpr int kMostThorough = 15;
 
-void print_error(const char* format, ...) {
-  va_list args;
-  va_start(args, format);
-  std::vfprintf(stderr, format, args);
-  va_end(args);
+Talk g_talk = Talk::Everything;
+std::mutex g_line_mutex;
+bool g_progress_shown = false;  // and its line not ended
+
+void print_arguments(const char* format, va_list arguments) {
+  const std::lock_guard lock(g_line_mutex);
+  if (std::exchange(g_progress_shown, false)) std::fputc('\n', stderr);
+  std::vfprintf(stderr, format, arguments);
   std::fputc('\n', stderr);
 }
+
 void print_note(const char* format, ...) {
-  if (g_quiet) return;
-  va_list args;
-  va_start(args, format);
-  std::vfprintf(stderr, format, args);
-  va_end(args);
-  std::fputc('\n', stderr);
+  if (g_talk != Talk::Everything) return;
+  va_list arguments;
+  va_start(arguments, format);
+  print_arguments(format, arguments);
+  va_end(arguments);
 }
 
 void print_nothing(const char*, ...) {}
@@ -41,18 +57,28 @@ void confirm(OutputStream* stream, uint32_t size) {
 }
 int32_t chunk_size(OutputStream*) { return FileStream::kChunk; }
 int32_t aux_info(OutputStream* stream, uint32_t, uint32_t id, void* data, uint32_t) {
-  if (id == H264_AUX_STATISTICS) file_of(stream).frames = static_cast<AuxStatisticsInfo*>(data)->frames_coded;
+  if (id != H264_AUX_STATISTICS) return 0;
+  FileStream& s = file_of(stream);
+  s.frames = static_cast<AuxStatisticsInfo*>(data)->frames_coded;
+  if (s.on_picture) s.on_picture();
   return 0;
 }
 
-// Puts a number into an element of a field. False when the text isn't a number that the type can hold.
+// False when the text isn't a number that the type can hold.
+template <class Number>
+bool read_number(const std::string& text, Number& number) {
+  const char* end = text.data() + text.size();
+  const auto [stop, error] = std::from_chars(text.data(), end, number);
+  return error == std::errc() && stop == end;
+}
+
+// Puts a number into an element of a field.
 template <class Number>
 bool store(uint8_t* field, long element, const std::string& text) {
-  const char* end = text.data() + text.size();
   Number number{};
-  const auto [stop, error] = std::from_chars(text.data(), end, number);
+  if (!read_number(text, number)) return false;
   std::memcpy(field + element * sizeof number, &number, sizeof number);
-  return error == std::errc() && stop == end;
+  return true;
 }
 
 void set_field(OutVideoSettings& settings, const std::string& field_and_element, const std::string& value) {
@@ -77,20 +103,55 @@ void set_field(OutVideoSettings& settings, const std::string& field_and_element,
     throw Failure("--set " + field_and_element + ": '" + value + "' is not a number that the field can hold");
 }
 
+FieldValue parse_field_value(const std::string& text) {
+  const size_t equals = text.find('=');
+  if (equals == std::string::npos) throw Failure("--set wants FIELD=VALUE, not '" + text + "'");
+  return {text.substr(0, equals), text.substr(equals + 1)};
+}
+
 }  // namespace
+
+int run_program(const char* name, const std::function<void()>& work) {
+  try {
+    work();
+    return 0;
+  } catch (const std::exception& e) {
+    print_line("%s: %s", name, e.what());
+    return 1;
+  }
+}
+
+// ---- Messages ----
+
+void set_talk(Talk talk) { g_talk = talk; }
 
 void* silence(const char* name) {
   return std::strstr(name, "_printf") ? reinterpret_cast<void*>(&print_nothing) : nullptr;
 }
 
 void* resources(const char* name) {
-  if (!std::strcmp(name, "err_printf")) return reinterpret_cast<void*>(&print_error);
+  if (!std::strcmp(name, "err_printf")) return reinterpret_cast<void*>(&print_line);
   if (!std::strcmp(name, "wrn_printf") || !std::strcmp(name, "inf_printf"))
     return reinterpret_cast<void*>(&print_note);
   return nullptr;
 }
 
-void set_quiet(bool quiet) { g_quiet = quiet; }
+void show_progress(const std::string& text) {
+  static const bool terminal = isatty(STDERR_FILENO);
+  if (g_talk == Talk::Errors || !terminal) return;
+  const std::lock_guard lock(g_line_mutex);
+  std::fprintf(stderr, "\r%s", text.c_str());
+  g_progress_shown = true;
+}
+
+void print_line(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  print_arguments(format, arguments);
+  va_end(arguments);
+}
+
+// ---- Files ----
 
 std::FILE* open_input(const std::string& name) {
   std::FILE* file = name == "-" ? stdin : std::fopen(name.c_str(), "rb");
@@ -98,12 +159,32 @@ std::FILE* open_input(const std::string& name) {
   return file;
 }
 
-FileStream::FileStream(const std::string& name) {
+std::optional<uint64_t> bytes_left(std::FILE* input) {
+  struct stat status;
+  if (fstat(fileno(input), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+  return std::max(status.st_size - std::ftell(input), 0L);
+}
+
+void refuse_same_file(const std::string& name, std::FILE* file, const char* role) {
+  struct stat named, open;
+  const bool exists = (name == "-" ? fstat(STDOUT_FILENO, &named) : stat(name.c_str(), &named)) == 0;
+  if (!exists || S_ISCHR(named.st_mode) || S_ISSOCK(named.st_mode)) return;  // nothing there to be lost
+  if (fstat(fileno(file), &open) == 0 && named.st_dev == open.st_dev && named.st_ino == open.st_ino)
+    throw Failure("won't write to " + name + ": it is " + role);
+}
+
+std::FILE* open_output(const std::string& name, std::FILE* input) {
+  refuse_same_file(name, input, "the input");
+  std::FILE* file = name == "-" ? stdout : std::fopen(name.c_str(), "wb");
+  if (!file) throw Failure("can't write " + name + ": " + std::strerror(errno));
+  if (isatty(fileno(file))) throw Failure("won't write to " + name + ": it is a terminal");
+  return file;
+}
+
+FileStream::FileStream(const std::string& name, std::FILE* input) : file(open_output(name, input)) {
   static constexpr OutputStreamFunctions kFunctions = {nullptr, request,    confirm,
                                                        nullptr, chunk_size, aux_info};
   functions = &kFunctions;
-  file = name == "-" ? stdout : std::fopen(name.c_str(), "wb");
-  if (!file) throw Failure("can't write " + name + ": " + std::strerror(errno));
 }
 
 void FileStream::close() {
@@ -112,16 +193,49 @@ void FileStream::close() {
   if (failed) throw Failure("the output can't be written");
 }
 
-std::string option_value(int argc, char** argv, int& i) {
-  if (i + 1 >= argc) throw Failure(std::string(argv[i]) + " needs a value");
-  return argv[++i];
+// ---- The command line ----
+
+CommandLine::CommandLine(int argc, char** argv, const char* own_usage)
+    : arguments_(argv + 1, argv + argc), usage_(std::string(own_usage) + kCommonUsage) {}
+
+void CommandLine::parse(CommonOptions& options, const std::function<bool(const std::string&)>& take_own) {
+  std::vector<std::string> files;
+  while (next_ < arguments_.size()) {
+    const std::string& argument = arguments_[next_++];
+    if (argument.size() < 2 || argument[0] != '-') {
+      files.push_back(argument);
+    } else if (argument == "--set") {
+      options.fields.push_back(parse_field_value(value()));
+    } else if (argument == "--performance") {
+      options.performance = number(kMostThorough);
+    } else if (argument == "--quiet") {
+      options.quiet = true;
+    } else if (argument == "--help" || argument == "-h") {
+      std::puts(usage_.c_str());
+      std::exit(0);
+    } else if (!take_own(argument)) {
+      throw Failure("unknown option " + argument + "\n" + usage_);
+    }
+  }
+  if (files.size() != 2) throw Failure("an input and an output are needed\n" + usage_);
+  options.input = files[0];
+  options.output = files[1];
 }
 
-FieldValue parse_field_value(const std::string& text) {
-  const size_t equals = text.find('=');
-  if (equals == std::string::npos) throw Failure("--set wants FIELD=VALUE, not '" + text + "'");
-  return {text.substr(0, equals), text.substr(equals + 1)};
+std::string CommandLine::value() {
+  if (next_ == arguments_.size()) throw Failure(arguments_.back() + " needs a value");
+  return arguments_[next_++];
 }
+
+int CommandLine::number(int maximum) {
+  const std::string option = arguments_[next_ - 1], text = value();
+  int number = 0;
+  if (!read_number(text, number) || number < 0 || number > maximum)
+    throw Failure(option + " takes a number from 0 to " + std::to_string(maximum) + ", not '" + text + "'");
+  return number;
+}
+
+// ---- The encoder ----
 
 void apply_fields(OutVideoSettings& settings, const FieldValues& fields) {
   for (const auto& [field, value] : fields) set_field(settings, field, value);

@@ -10,37 +10,26 @@ namespace {
 
 constexpr char kUsage[] =
     "usage: transrate [options] INPUT.264|- OUTPUT.264|-\n"
-    "  --pass              pass the stream through as it is\n"
-    "  --set FIELD=VALUE   change a field of the settings; bit_rate and entropy_coding_mode shape the "
-    "output\n";
+    "Codes an H.264 stream again, towards the field bit_rate and with the entropy_coding_mode. Expect "
+    "little:\n"
+    "hardly anything but B pictures shrinks, and a stream below the rate is padded up to it.\n"
+    "  --pass              pass the stream through as it is\n";
 
-constexpr size_t kChunkBytes =
-    1 << 20;                        // any size will do, but the first chunk should hold the parameter sets
+// Any size will do, but the first chunk should hold the parameter sets.
+constexpr size_t kChunkBytes = 1 << 20;
 constexpr uint32_t kTag = 1 << 30;  // no times are written: it only has to lie ahead of every DTS
 
-struct Options {
+struct Options : CommonOptions {
   ReencodeMode mode = H264_REENCODE_TRANSRATE;
-  FieldValues fields;
-  std::string input, output;
 };
 
 Options parse(int argc, char** argv) {
   Options o;
-  std::vector<std::string> files;
-  for (int i = 1; i < argc; ++i) {
-    const std::string a = argv[i];
-    if (a == "--pass")
-      o.mode = H264_REENCODE_PASS_THROUGH;
-    else if (a == "--set")
-      o.fields.push_back(parse_field_value(option_value(argc, argv, i)));
-    else if (a.size() > 1 && a[0] == '-')
-      throw Failure("unknown option " + a + "\n" + kUsage);
-    else
-      files.push_back(a);
-  }
-  if (files.size() != 2) throw Failure(std::string("an input and an output are needed\n") + kUsage);
-  o.input = files[0];
-  o.output = files[1];
+  CommandLine(argc, argv, kUsage).parse(o, [&](const std::string& option) {
+    if (option != "--pass") return false;
+    o.mode = H264_REENCODE_PASS_THROUGH;
+    return true;
+  });
   return o;
 }
 
@@ -73,6 +62,7 @@ OutVideoSettings make_settings(const Options& options, const std::vector<uint8_t
     settings.video_type = kMain;
     settings.profile_id = kMainProfile;
   }
+  if (options.performance) h264OutVideoPerformance(&settings, *options.performance, 0, 0);
   settings.level_id = kAutomaticLevel;
   settings.write_seq_end_code = settings.write_settings_info = 0;
   for (const auto& [field, value] : options.fields)
@@ -88,38 +78,41 @@ bool put_chunk(EncoderHandle* encoder, ReencodeMode mode, const std::vector<uint
   return h264OutVideoPutFrame(encoder, nullptr, 0, 0, 0, 0, H264_FRAME_SIDE_INFO, &word) == 0;
 }
 
+// How many frames a stream has is known only at its end: the total is in bytes.
+std::string progress_text(uint32_t frames, uint64_t bytes, std::optional<uint64_t> size) {
+  const std::string text = std::to_string(frames) + " frames";
+  return size && *size ? text + ", " + std::to_string(100 * bytes / *size) + " % of the input" : text;
+}
+
 void transrate(const Options& options) {
+  set_talk(options.quiet ? Talk::Errors : Talk::Progress);
   std::FILE* input = open_input(options.input);
+  const std::optional<uint64_t> input_size = bytes_left(input);
   std::vector<uint8_t> chunk = read_chunk(input);
   const OutVideoSettings settings = make_settings(options, chunk);
-  FileStream stream(options.output);
+  uint64_t input_bytes = 0;  // handed over so far
+  FileStream stream(options.output, input);
+  stream.on_picture = [&] { show_progress(progress_text(stream.frames, input_bytes, input_size)); };
   const Encoder encoder = start_encoder(settings, stream);
 
   // The library says what it drops, and goes on with the next IDR picture.
   bool whole = true;
-  uint64_t input_bytes = 0;
   for (; !chunk.empty() && !stream.failed; chunk = read_chunk(input)) {
-    whole &= put_chunk(encoder.get(), options.mode, chunk);
     input_bytes += chunk.size();
+    whole &= put_chunk(encoder.get(), options.mode, chunk);
   }
   whole &= h264OutVideoDone(encoder.get(), 0) == 0;
   stream.close();
   if (stream.frames == 0) throw Failure("the input has no picture that can be used");
   if (!whole) throw Failure("the output lacks some of the input's pictures");
+  if (options.quiet) return;
   const double kilobits_a_byte = 8 * settings.frame_rate / stream.frames / 1000;
-  std::fprintf(stderr, "%u frames at %.2f a second: input %.1f kbit/s, output %.1f kbit/s\n", stream.frames,
-               settings.frame_rate, input_bytes * kilobits_a_byte, stream.bytes * kilobits_a_byte);
+  print_line("%u frames at %.2f a second: input %.1f kbit/s, output %.1f kbit/s", stream.frames,
+             settings.frame_rate, input_bytes * kilobits_a_byte, stream.bytes * kilobits_a_byte);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  try {
-    set_quiet(true);
-    transrate(parse(argc, argv));
-    return 0;
-  } catch (const std::exception& e) {
-    std::fprintf(stderr, "transrate: %s\n", e.what());
-    return 1;
-  }
+  return run_program("transrate", [&] { transrate(parse(argc, argv)); });
 }
