@@ -57,10 +57,8 @@ void DirectPredictor::fill_quarter(MbRecord& mb, int quarter, FineMotion* fine, 
 void DirectPredictor::spatial(const MbNeighbourhood& around, u32 quarters, FineMotion* fine) const {
   MbRecord& mb = *around.cur_rec;
   Motion predicted;
-  for (int list = 0; list < 2; ++list) {
+  for (int list = 0; list < 2; ++list)
     predicted.list[list] = spatial_direct_predictor(partition_neighbours(around, list, 0, 0, 4));
-    require(predicted.list[list].ref_idx < lists_.count[list] << (around.mbaff && around.field_mb));
-  }
   if (predicted.list[0].ref_idx < 0 && predicted.list[1].ref_idx < 0) predicted = {{{{}, 0}, {{}, 0}}};
   Motion still = predicted;
   for (MotionEntry& entry : still.list)

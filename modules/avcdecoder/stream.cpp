@@ -73,7 +73,6 @@ u32 Stream::put(std::span<const u8> bytes) {
 
 // False when the unit has to wait until the picture before it is taken.
 bool Stream::take_unit(std::span<const u8> unit) {
-  constexpr int kNalPartitionA = 2;
   const int type = unit[0] & 31;
   if (type == kNalSlice || type == kNalIdrSlice || type == kNalPartitionA) return take_slice(unit);
   if (type == kNalSps || type == kNalPps) take_parameter_set(unit);

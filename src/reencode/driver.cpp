@@ -3,8 +3,6 @@
 namespace h264 {
 namespace {
 
-constexpr int kNalPartitionA = 2, kNalPartitionB = 3, kNalPartitionC = 4, kNalEndOfStream = 11;
-
 // More than the longest header with all its commands and weights takes: the slice data needn't be unescaped.
 constexpr size_t kMaxSliceHeaderBytes = 4096;
 

@@ -4,32 +4,17 @@
 #include <random>
 
 #include "avcdecoder/module_support.h"
+#include "compressed/road_support.h"
 #include "reencode/mb_records_support.h"
 #include "runtime/module.h"
-#include "syntax/bitstream/rbsp_reader.h"
 #include "syntax/mb_stream_support.h"
 
 namespace h264 {
 namespace {
 
-using Units = std::vector<Bytes>;
-
-Units split(std::span<const u8> stream) {
-  Units units;
-  while (!stream.empty()) {
-    const std::span<const u8> unit = next_nal_unit(stream);
-    Bytes& framed = units.emplace_back(Bytes{0, 0, 0, 1});
-    std::ranges::copy(unit, std::back_inserter(framed));
-    while (framed.back() == 0) framed.pop_back();
-  }
-  return units;
-}
-
-Bytes join(const Units& units) {
-  Bytes stream;
-  for (const Bytes& unit : units) stream.insert(stream.end(), unit.begin(), unit.end());
-  return stream;
-}
+using test_road::join;
+using test_road::split;
+using test_road::Units;
 
 // "+" for each picture that was read, "-" for each answer of count 0.
 std::string answers(const Bytes& stream) {
@@ -98,6 +83,21 @@ TEST(ModuleCalls, SlicesMustCoverTheirPictureOnceAndInOrder) {
       units.push_back(slice == -1 ? unknown_pps : slice == -2 ? partition : all[2 + slice]);
     EXPECT_EQ(answers(join(units)), c.answers) << "case " << &c - cases;
   }
+}
+
+TEST(ModuleCalls, AMissingColocatedPictureCountsAsIntra) {
+  RandomRecords records({.direct = DirectBlocks::AnyTemporal, .frames = 5}, 1);
+  const Units frames = test_road::split_frames(recode(records, {}).stream);
+  const Units first = split(frames[0]);
+  const std::vector<DescribedPicture> pictures = ModuleStream().read(join({first[0], first[1], frames[3]}));
+  int derived = 0;
+  for (const DescribedMb& mb : pictures.at(0))
+    for (const Part& part : mb.partitions) {
+      if (!(part.flags & kEntryDirect) || part.width == 16) continue;
+      EXPECT_EQ(part.values, std::vector(6, 0));
+      ++derived;
+    }
+  EXPECT_GT(derived, 0);
 }
 
 TEST(ModuleCalls, OtherFormatsAreAnsweredWithoutADescription) {

@@ -11,7 +11,6 @@
 namespace h264 {
 
 inline constexpr i32 kNoPicture = -1;
-inline constexpr int kMaxReferenceFrames = 16;
 
 // A frame or a pair of fields; free while none of its fields is marked.
 struct ReencodeFrameStore {

@@ -9,7 +9,6 @@ namespace h264 {
 namespace {
 
 constexpr i32 kSliceTypes = 5;
-constexpr i32 kMaxRefFrames = 16;
 
 void parse_picture_order(RbspReader& r, ReencodeSliceHeader& h) {
   const SpsValues& sps = *h.sps;
@@ -42,7 +41,7 @@ void parse_modification(RbspReader& r, ReencodeSliceHeader& h, int list) {
   for (int i = 0; i <= h.active_refs(list); ++i) {
     m.idc[i] = r.ue(kEndOfModifications);
     if (m.idc[i] == kEndOfModifications) return;
-    m.value[i] = r.ue(m.idc[i] == kTakeLongTerm ? 2 * kMaxRefFrames - 1 : max_pic_num(h) - 1);
+    m.value[i] = r.ue(m.idc[i] == kTakeLongTerm ? 2 * kMaxReferenceFrames - 1 : max_pic_num(h) - 1);
   }
   r.fail();
 }
@@ -75,8 +74,8 @@ void parse_references(RbspReader& r, ReencodeSliceHeader& h) {
   h.num_ref_idx_active_override_flag = r.flag();
   for (int list = 0; list < h.list_count(); ++list) {
     h.num_ref_idx_active_minus1[list] =
-        h.num_ref_idx_active_override_flag ? r.ue(2 * kMaxRefFrames - 1) : defaults[list];
-    if (h.active_refs(list) > kMaxRefFrames << h.field_pic_flag) r.fail();
+        h.num_ref_idx_active_override_flag ? r.ue(2 * kMaxReferenceFrames - 1) : defaults[list];
+    if (h.active_refs(list) > kMaxReferenceFrames << h.field_pic_flag) r.fail();
   }
   for (int list = 0; list < h.list_count(); ++list) parse_modification(r, h, list);
   if (has_weight_table(h)) parse_weight_table(r, h);
@@ -95,9 +94,10 @@ void parse_marking(RbspReader& r, ReencodeSliceHeader& h) {
     if (op == kMarkingEnd) return;
     if (op == kUnmarkShortTerm || op == kMakeLongTerm)
       m.difference_of_pic_nums_minus1 = r.ue(max_pic_num(h) - 1);
-    if (op == kUnmarkLongTerm) m.long_term_pic_num = r.ue(2 * kMaxRefFrames - 1);
-    if (op == kMakeLongTerm || op == kMarkCurrentLongTerm) m.long_term_frame_idx = r.ue(kMaxRefFrames - 1);
-    if (op == kLimitLongTerm) m.max_long_term_frame_idx_plus1 = r.ue(kMaxRefFrames);
+    if (op == kUnmarkLongTerm) m.long_term_pic_num = r.ue(2 * kMaxReferenceFrames - 1);
+    if (op == kMakeLongTerm || op == kMarkCurrentLongTerm)
+      m.long_term_frame_idx = r.ue(kMaxReferenceFrames - 1);
+    if (op == kLimitLongTerm) m.max_long_term_frame_idx_plus1 = r.ue(kMaxReferenceFrames);
   }
   r.fail();
 }

@@ -8,6 +8,8 @@ namespace h264 {
 
 inline constexpr i32 kSliceSp = 3, kSliceSi = 4;  // beside SliceType: recognised, to be refused
 
+inline constexpr int kMaxReferenceFrames = 16;
+
 // The fields that a picture has: also a mask.
 enum PictureStructure : u8 { kTopField = 1, kBottomField = 2, kFrame = 3 };
 

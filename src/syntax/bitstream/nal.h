@@ -10,12 +10,16 @@ class BitWriter;
 
 enum NalUnitType : i32 {
   kNalSlice = 1,
+  kNalPartitionA = 2,
+  kNalPartitionB = 3,
+  kNalPartitionC = 4,
   kNalIdrSlice = 5,
   kNalSei = 6,
   kNalSps = 7,
   kNalPps = 8,
   kNalAccessUnitDelimiter = 9,
   kNalEndOfSequence = 10,
+  kNalEndOfStream = 11,
   kNalFiller = 12,
   kNalSpsExtension = 13,
   kNalAuxSlice = 19,
