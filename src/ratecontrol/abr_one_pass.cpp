@@ -47,7 +47,8 @@ void ABR_RC::LookAhead(const EncFrameContext& c) {
   ahead_ = {};
   ahead_.isolated = isolated;
   emergency_at_max_ = false;
-  near_max_rate_ = max_bits_per_tick_ > 0 && SpendRatio() * bits_per_tick_ > 0.95 * max_bits_per_tick_;
+  spend_ratio_ = target_bits_ > 0 ? spent_bits_ / target_bits_ : 1;
+  near_max_rate_ = max_bits_per_tick_ > 0 && spend_ratio_ * bits_per_tick_ > 0.95 * max_bits_per_tick_;
   const double mbs = std::max(c.intra_mb_count + c.inter_mb_count, 1);
   ahead_.own_intra = c.intra_mb_count / mbs;
   ahead_.own_static = ahead_.b_static = c.static_mb_count / mbs;
@@ -116,7 +117,7 @@ double ABR_RC::BPictureScale() {
 
   overspend_ = near_max_rate_ ? 1.0 : 0.85;
   const double overspend = 0.3 * Overspend() / BalanceBits() + 1;
-  if (SpendRatio() >= 2)
+  if (spend_ratio_ >= 2)
     overspend_ = 1.3;
   else if (overspend >= overspend_)
     overspend_ = std::min(overspend, 1.3);
@@ -133,7 +134,7 @@ void ABR_RC::SmoothComplexity(const EncFrameContext& c) {
   const bool begins = c.source_mode == static_cast<i32>(FrameKind::SceneChange) && smoothed_p_count_ == 0;
   if (record_.type == kPictureI && smoothed_complexity_ >= 256 * mbs && !begins) return;
   if (restart && complexity_ > 10 * mbs) smoothed_complexity_ = smoothed_weight_ = 0;
-  const double input = record_.type == kPictureI && SpendRatio() < 0.9 ? c.intra_cost : complexity_;
+  const double input = record_.type == kPictureI && spend_ratio_ < 0.9 ? c.intra_cost : complexity_;
   smoothed_complexity_ = (smoothed_complexity_ * smoothed_weight_ + input) / (smoothed_weight_ + 1);
   smoothed_weight_ = std::min(smoothed_weight_ + 1, 4.0);
 }
@@ -147,7 +148,7 @@ double ABR_RC::AnchorScale(const EncFrameContext& c) {
     return last_scale_[kPictureI] / p_units(kPictureI);
   }
   if (first_picture_) {
-    overspend_ = SpendRatio() >= 2 ? 1.1 : std::clamp(Overspend() / BalanceBits() + 1, 1.0, 1.1);
+    overspend_ = spend_ratio_ >= 2 ? 1.1 : std::clamp(Overspend() / BalanceBits() + 1, 1.0, 1.1);
     const double scale = last_scale_[record_.type];
     return record_.type == kPictureI ? WithIntraBias(scale) : scale;
   }
@@ -170,7 +171,7 @@ double ABR_RC::PScale(double scale) {
   const bool alone = ahead_.isolated && ahead_.b_count == 0;
   if (alone || !cbr_) {
     const double least = alone || near_max_rate_ ? 0.95 : 0.75;
-    overspend_ = SpendRatio() >= 2 ? 1.3 : std::clamp(overspend_, least, kMostPOverspend);
+    overspend_ = spend_ratio_ >= 2 ? 1.3 : std::clamp(overspend_, least, kMostPOverspend);
   }
   if (alone) scale = std::max(scale, p_memo_);
   if (!ahead_.isolated && ahead_.b_count == 0 && overspend_ > 1.05)
@@ -193,7 +194,7 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
 
   const double highest = !cbr_ && buffer && full >= 0.25 ? 1.05 : 1.1;
   overspend_ = std::clamp(Overspend() / BalanceBits() + 1, near_max_rate_ ? 0.95 : 0.85, highest);
-  if (SpendRatio() >= 2) overspend_ = 1.1;
+  if (spend_ratio_ >= 2) overspend_ = 1.1;
 
   if (buffer && (next_intra < 0.2 || next_static > 0.4))
     bonus_ = overspend_ <= 1.01 ? 1.0 : full <= 0.25 ? 1.1 : 0.85;
@@ -217,7 +218,7 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
   }
   scale *= overspend_;
 
-  if (next_intra > 0.3 && SpendRatio() > 0.9 && ExcessAt(scale) > 0.1) {
+  if (next_intra > 0.3 && spend_ratio_ > 0.9 && ExcessAt(scale) > 0.1) {
     const double least = ScaleForExcess(0.1);
     if (scale <= least) scale = std::min(least, 1.5 * scale);
   }
@@ -228,13 +229,13 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
 double ABR_RC::ExcessAt(double scale) const {
   const double bits = complexity_ * bits_per_scale_[record_.type] / std::max(scale, kLeastScale);
   const double target = target_bits_ + record_.duration * bits_per_tick_;
-  return (spent_bits_ + bits) / std::max(target, 1.0) - SpendRatio();
+  return (spent_bits_ + bits) / std::max(target, 1.0) - spend_ratio_;
 }
 
 // The scale that lets the spend ratio rise by `excess`; beyond all scales when none does.
 double ABR_RC::ScaleForExcess(double excess) const {
   const double target = target_bits_ + record_.duration * bits_per_tick_;
-  const double bits = (excess + SpendRatio()) * target - spent_bits_;
+  const double bits = (excess + spend_ratio_) * target - spent_bits_;
   return bits <= 0 ? 1e9 : complexity_ * bits_per_scale_[record_.type] / bits;
 }
 

@@ -222,8 +222,8 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   if (t == kPictureI) i_memo_ = last_scale_[t];
 
   // Of a picture that hardly changes, headers are all there is: they would be taken for content.
-  i32& seen = complexity_count_[t];
-  mean_complexity_[t] = (mean_complexity_[t] * seen + complexity_) / (seen + 1.0);
+  i64& seen = complexity_count_[t];
+  mean_complexity_[t] = (mean_complexity_[t] * double(seen) + complexity_) / double(seen + 1);
   if (++seen > 1 && complexity_ > 0.1 * mean_complexity_[t]) {
     i32& n = average_count_[t];
     average_bits_per_scale_[t] = (n * average_bits_per_scale_[t] + measured) / (n + 1);

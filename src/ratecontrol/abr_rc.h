@@ -68,7 +68,6 @@ class ABR_RC final : public RateControl {
   double ModelScale(double complexity) const;
   double RateFactor() const { return (model_target_bits_ + 1) / (complexity_sum_ + 1); }
   double Overspend() const { return spent_bits_ - target_bits_; }
-  double SpendRatio() const { return target_bits_ > 0 ? spent_bits_ / target_bits_ : 1; }
   double ExcessAt(double scale) const;
   double ScaleForExcess(double excess) const;
   double BalanceBits() const;
@@ -115,11 +114,12 @@ class ABR_RC final : public RateControl {
   double average_bits_per_scale_[4] = {};  // the same over a longer window, for all types
   i32 average_count_[4] = {};
   double mean_complexity_[4] = {};
-  i32 complexity_count_[4] = {};
+  i64 complexity_count_[4] = {};
   i32 last_i_complexity_ = 0;
   Ahead ahead_;
   double overspend_ = 1;
   double bonus_ = 1;
+  double spend_ratio_ = 0;  // spent bits over their target, before the last I or P picture
   bool near_max_rate_ = false;
 
   // Two passes.

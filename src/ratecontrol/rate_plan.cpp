@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "ratecontrol/scale.h"
 #include "ratecontrol/stats_file.h"
@@ -16,12 +17,10 @@ constexpr size_t kHorizon = 299;          // pictures that a picture's quality s
 constexpr double kExact = 0.01, kGoodEnough = 0.025;  // by which a plan misses its target
 constexpr double kNearlyFull = 0.95;                  // of the buffer
 
-double scale_of(int qp) { return qp_to_scale(kPictureP, qp); }
-
 // Pictures over which the buffer is looked after.
 size_t PlanningWindow(const HRD_State& hrd) {
-  const double seconds = 1.5 * std::max(1.0, double(hrd.GetCpbSize()) / hrd.GetBitRate());
-  return std::max<size_t>(static_cast<size_t>(seconds * hrd.GetTickRate()), 1);
+  const i64 whole_seconds = std::max<i64>(hrd.GetCpbSize() / std::max<i64>(hrd.GetBitRate(), 1), 1);
+  return std::max<size_t>(3 * whole_seconds * static_cast<i64>(hrd.GetTickRate()) / 2, 1);
 }
 
 // How the two allocations differ: in what decides the I pictures' scales, and in how far P pictures may
@@ -37,8 +36,10 @@ class Planner {
   Planner(RatePlan& plan, const CodingContext& coding, const HRD_State& hrd)
       : plan_(plan), pictures_(plan.entries), relative_(plan.entries.get_allocator().pair), hrd_(hrd) {
     frame_mbs_ = std::max(coding.mb_width() * coding.mb_height(), 1);
-    min_scale_ = scale_of(coding.settings->QuantMin);
-    max_scale_ = scale_of(coding.settings->QuantMax);
+    for (int t = 0; t < 4; ++t) {
+      min_scale_[t] = qp_to_scale(t, coding.settings->QuantMin);
+      max_scale_[t] = qp_to_scale(t, coding.settings->QuantMax);
+    }
     steady_rate_ = hrd.IsEnabled() && hrd.IsCbr();
     tight_ = !steady_rate_ && coding.settings->rate_mode() == RateMode::Vbr &&
              double(hrd.GetBitRate()) < 1.1 * hrd.GetAverageBitRate();
@@ -108,12 +109,12 @@ class Planner {
     const size_t end = std::min(pictures_.size(), i + 1 + kHorizon);
     if (end == i + 1) return 1;
     double reach = pictures_[i].record.type == kPictureI ? 0.75 : 0.5, terms = 0;
-    int larger = 0;  // pictures that build on this one and cost far more, one after the other
+    int larger = 0;  // pictures in a row that cost far more and have residual nearly everywhere
     bool counting = true;
     for (size_t j = i + 1; j < end; ++j) {
       const PlannedPicture& p = pictures_[j];
       const i64 parts = p.record.flags & kPicFrame ? 8 : 4;
-      counting = counting && parts * p.record.intra_mbs <= frame_mbs_ && p.bits > 2 * pictures_[i].bits;
+      counting = counting && parts * p.record.uncoded_mbs <= frame_mbs_ && p.bits > 2 * pictures_[i].bits;
       larger += counting;
       if (p.record.type == kPictureP) reach = std::max(0.0, reach - IntraShare(p));
       terms += std::max(0.5, 1 - reach * reach);
@@ -187,8 +188,7 @@ class Planner {
   }
 
   // Looks for the factor with which the whole has the size that the average rate allows. Plain sums lead near
-  // it; only there the buffer has its say, and a round without progress counts. At a constant rate it never
-  // has: a full or empty buffer would hide a factor that is off.
+  // it; only there the buffer has its say, and a round without progress counts.
   Search Allocate(const Allocation& how) {
     ChooseRelativeScales(how);
     const double tolerance = tight_ ? 0.95 : 0.8;
@@ -197,16 +197,21 @@ class Planner {
         std::max<i64>(kMostVisits / i64(pictures_.size() * PlanningWindow(hrd_)), patience);
     Search now{&how, StartFactor()}, best;
     int near_rounds = 0, since_best = 0;
+    double last_sum = 0;
     while (++now.rounds <= kMostRounds) {
-      now.ratio = SetScales(now.factor) / target_;
+      const double sum = SetScales(now.factor);
+      const bool shrinks = sum < std::exchange(last_sum, sum);
+      now.ratio = sum / target_;
       const bool near = near_rounds > 0 || (now.ratio >= tolerance && now.ratio <= 1 / tolerance);
-      const bool bound = near && hrd_.IsEnabled() && !steady_rate_;
+      const bool bound = near && hrd_.IsEnabled();
       if (bound) now.ratio = CheckBuffer() / target_;
       near_rounds += near;
+      // A plan that drains the buffer keeps its size while the scales rise: that is progress yet to show.
+      const bool on_its_way = shrinks && now.ratio > 1 && best.ratio > 1;
       if (now.rounds == 1 || near_rounds == 1 || now.Miss() < best.Miss())
         best = now, since_best = 0;
       else
-        since_best += near;
+        since_best += near && !on_its_way;
       if ((now.Miss() < kExact && now.rounds >= 2) || since_best > patience ||
           (bound && near_rounds >= most_checks))
         break;
@@ -250,7 +255,7 @@ class Planner {
   }
 
   void SetScale(PlannedPicture& p, double scale) const {
-    p.scale = std::clamp(scale, min_scale_, max_scale_);
+    p.scale = std::clamp(scale, min_scale_[p.record.type], max_scale_[p.record.type]);
     p.bits = p.BitsAt(p.scale);
   }
 
@@ -259,7 +264,7 @@ class Planner {
   HostVector<double> relative_;  // scales, by picture
   const HRD_State& hrd_;
   i32 frame_mbs_ = 1;
-  double min_scale_ = 0, max_scale_ = 0;
+  double min_scale_[4] = {}, max_scale_[4] = {};  // by picture type
   bool steady_rate_ = false;
   bool tight_ = false;  // the largest rate is hardly above the average
   double target_ = 1;   // bits
@@ -347,7 +352,7 @@ std::shared_ptr<const RatePlan> make_rate_plan(const CodingContext& coding, cons
   for (i32 i = 0; i < count; ++i) {
     const RcPictureRecord& r = records[i];
     plan->entries[i].record = r;
-    plan->entries[i].first_scale = scale_of(r.qp);
+    plan->entries[i].first_scale = qp_to_scale(r.type, r.qp);
     if (r.number >= 0 && r.number < count) plan->by_number[r.number] = i;
   }
   Planner(*plan, coding, hrd).Run();

@@ -9,10 +9,9 @@
 
 namespace h264 {
 
-// Scales are in P units.
 struct PlannedPicture {
   RcPictureRecord record;
-  double first_scale = 1;  // of the first pass
+  double first_scale = 1;  // of the first pass, with the factor of the picture's type
   double scale = 1;
   double bits = 0;         // expected at `scale`
   double bits_before = 0;  // sum over the pictures before, with their filler

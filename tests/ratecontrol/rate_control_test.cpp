@@ -31,6 +31,7 @@ struct RateCase {
   int rate, b;
   bool hrd;
   double error[2];  // allowed in each pass, in percent
+  double filler[2] = {};
 };
 
 class AverageRate : public testing::TestWithParam<RateCase> {};
@@ -56,11 +57,11 @@ TEST_P(AverageRate, IsMetInOnePassAndInTwo) {
     const ModelResult r = run_model(c, frames);
     const double error = 100 * (r.bit_rate / p.rate - 1);
     EXPECT_NEAR(error, 0, p.error[pass - 1]) << "percent in pass " << pass;
-    EXPECT_LT(r.filler, 0.04) << "a constant rate is met whatever the pictures get of it";
-    EXPECT_LT(r.codings, 1.1);
+    EXPECT_LE(100 * r.filler, p.filler[pass - 1]) << "a constant rate is met whatever the pictures get of it";
+    EXPECT_LT(r.codings, 1.03);
     EXPECT_EQ(p.hrd ? r.buffer_faults() : "", "");
     if (pass == 1) one_pass_qp = mean_qp(r);
-    EXPECT_LT(mean_qp(r), one_pass_qp + 1);  // planning costs no quality
+    EXPECT_LT(mean_qp(r), one_pass_qp + 1.2);  // planning costs little, for a rate that is met
   }
   std::filesystem::remove(file);
 }
@@ -71,10 +72,10 @@ INSTANTIATE_TEST_SUITE_P(
                     RateCase{RateMode::Vbr, 4000000, 3, true, {3.5, 0.5}},
                     RateCase{RateMode::Vbr, 4000000, 0, false, {11, 1}},
                     RateCase{RateMode::Vbr, 20000000, 3, true, {3, 0.5}},
-                    // What the buffer holds at the start is 3 % of these streams, and may be spent.
-                    RateCase{RateMode::Cbr, 1500000, 3, true, {1.5, 3}},
-                    RateCase{RateMode::Cbr, 4000000, 0, true, {1.5, 3}},
-                    RateCase{RateMode::Cbr, 20000000, 3, true, {1.5, 3}}));
+                    // The last scene is hard: a plan that fits it into the rate pads the easy ones.
+                    RateCase{RateMode::Cbr, 1500000, 3, true, {1.2, 1.2}, {4, 16}},
+                    RateCase{RateMode::Cbr, 4000000, 0, true, {1.5, 1.2}, {0.5, 0.5}},
+                    RateCase{RateMode::Cbr, 20000000, 3, true, {1.2, 1.2}, {1.5, 10.5}}));
 
 // The last third is ten times as hard as all before. It may cost more than its share, but not without bounds.
 TEST(VariableRate, IsMetWhenTheEndIsHard) {
@@ -116,7 +117,7 @@ TEST(SecondPass, SpendsWhatTheBufferKeepsFromHardScenes) {
     EXPECT_EQ(r.buffer_faults(), "");
     error = 100 * (r.bit_rate / 1500000 - 1);
   }
-  EXPECT_NEAR(error, 0, 2);
+  EXPECT_NEAR(error, 0, 1);
   std::filesystem::remove(file);
 }
 

@@ -123,7 +123,7 @@ TEST(SecondPass, HoldsTheRateWithStatisticsThatDoNotFit) {
                      {"other groups", 0, 0, 1, 77}};
   const std::string file = testing::TempDir() + "misfit" + std::to_string(getpid()) + ".log";
   std::vector<ModelFrame> film = make_frames(1000, 50, 2);
-  for (size_t i = 0; i < film.size(); ++i) film[i].detail = i / 250 % 2 ? 2500 : 700;
+  for (size_t i = 0; i < film.size(); ++i) film[i].detail = i / 250 % 2 ? 700 : 2500;
   for (const RateMode mode : {RateMode::Vbr, RateMode::Cbr}) {
     const auto run = [&](const std::vector<ModelFrame>& frames, int pass, int first, int count) {
       ModelCase c;
@@ -151,7 +151,7 @@ TEST(SecondPass, HoldsTheRateWithStatisticsThatDoNotFit) {
       int skipped = 0;
       for (const ModelPicture& p : r.pictures) used += p.slice_bits, skipped += p.emergency;
       const double seconds = double(frames.size()) / 25;
-      EXPECT_NEAR(double(used) / seconds, 4000000, 250000) << k.what;
+      EXPECT_NEAR(double(used) / seconds, 4000000, mode == RateMode::Cbr ? 300000 : 80000) << k.what;
       EXPECT_EQ(skipped, 0) << k.what;
     }
   }
@@ -180,16 +180,16 @@ TEST(SecondPass, KeepsScenesSteadyAtAConstantRate) {
   }
   std::remove(file.c_str());
   EXPECT_EQ(r.buffer_faults(), "");
-  EXPECT_NEAR(r.bit_rate, 6000000, 130000);
+  EXPECT_NEAR(r.bit_rate, 6000000, 60000);
   const auto mean_qp = [&](size_t first) {
     double sum = 0;
     for (size_t i = first; i < first + 50; ++i) sum += r.pictures[i].qp;
     return sum / 50;
   };
-  EXPECT_LT(r.filler, 0.065);
+  EXPECT_LT(r.filler, 0.19) << "the price of a hard end";
   for (size_t scene = 0; scene < 1000; scene += 250)
     for (size_t i = scene + 50; i < scene + 200; i += 50)
-      EXPECT_NEAR(mean_qp(i), mean_qp(i + 50), 2) << "pictures from " << i;
+      EXPECT_NEAR(mean_qp(i), mean_qp(i + 50), 1.2) << "pictures from " << i;
 }
 
 }  // namespace

@@ -147,9 +147,9 @@ TEST_F(Statistics, EndBeforeTheStream) {
     run_model(c, {frames.begin(), frames.begin() + 150});
     pass = 2;
     const ModelResult r = run_model(c, frames);
-    EXPECT_NEAR(r.bit_rate, 4000000, 200000);
+    EXPECT_NEAR(r.bit_rate, 4000000, 130000);
     EXPECT_EQ(r.buffer_faults(), "");
-    for (size_t i = 100; i < 200; ++i) EXPECT_NEAR(r.pictures[i].qp, r.pictures[i - 25].qp, 6) << i;
+    for (size_t i = 100; i < 200; ++i) EXPECT_NEAR(r.pictures[i].qp, r.pictures[i - 25].qp, 4) << i;
   }
 }
 
