@@ -311,18 +311,22 @@ TEST(PresetRules, FindingsAndCorrections) {
 
 TEST(PresetRules, XavcCorrectionsStayNearAndAreTold) {
   OutVideoSettings s = defaults(84, {1920, 1080, 25, 0});
-  s.bit_rate = 180000000;
-  EXPECT_EQ(check_settings(listen, &s, kKeepGoing), 4);
-  EXPECT_EQ(s.bit_rate, 125992960);
-  EXPECT_NE(take_messages().find("less or equal to 126 Mbps"), std::string::npos);
+  for (const i32 rate : {150000000, 180000000}) {  // a class of other formats; one beyond the level
+    s.bit_rate = rate;
+    EXPECT_EQ(check_settings(listen, &s, kKeepGoing), 4);
+    EXPECT_EQ(s.bit_rate, 125992960);
+    EXPECT_NE(take_messages().find("less or equal to 126 Mbps"), std::string::npos);
+  }
 
-  s.colour_primaries = s.matrix_coefficients = 9;
-  s.transfer_characteristics = 16;  // not with 8 bits
-  EXPECT_EQ(check_settings(listen, &s, kKeepGoing), 4);
-  EXPECT_EQ(std::tuple(s.colour_primaries, s.transfer_characteristics, s.matrix_coefficients),
-            std::tuple(9, 14, 9));
-  take_messages();
-  EXPECT_EQ(check_settings(listen, &s, kKeepGoing), 0) << take_messages();
+  for (const auto& [colours, transfer] : {std::pair(9, 14), std::pair(2, 2)}) {
+    s.colour_primaries = s.matrix_coefficients = colours;
+    s.transfer_characteristics = 16;  // not with 8 bits
+    EXPECT_EQ(check_settings(listen, &s, kKeepGoing), 4);
+    EXPECT_EQ(std::tuple(s.colour_primaries, s.transfer_characteristics, s.matrix_coefficients),
+              std::tuple(colours, transfer, colours));
+    take_messages();
+    EXPECT_EQ(check_settings(listen, &s, kKeepGoing), 0) << take_messages();
+  }
 }
 
 TEST(PresetRules, QuietChoices) {

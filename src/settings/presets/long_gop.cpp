@@ -245,7 +245,8 @@ class LongXAVC_Preset : public Presets {
       const bool fits = taken.bit_rate <= level_rate && taken.cpb_size <= level_buffer;
       if (fits && taken.bit_rate > highest->bit_rate) highest = &taken;
       if (s.bit_rate > c.up_to) continue;
-      if (!fits) break;
+      // The format's own class can be lower than one that a lesser wish gets: a correction takes that one.
+      if (!fits || (keep_going && taken.bit_rate < highest->bit_rate && taken.up_to < s.bit_rate)) break;
       SetRateClass(s, taken);
       return;
     }

@@ -85,7 +85,7 @@ void Presets::CheckXavcColours(OutVideoSettings& s, i32 bit_depth) {
     if (c.primaries != s.colour_primaries || c.matrix != s.matrix_coefficients || (hdr && bit_depth == 8))
       continue;
     known |= c.transfer == s.transfer_characteristics;
-    if (!near && c.transfer != kUnspecified) near = &c;
+    if (!near || near->transfer == kUnspecified) near = &c;
   }
   const bool corrects = !known && keep_going;
   overruled |= corrects && !defaults_mode;
