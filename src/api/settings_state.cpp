@@ -10,7 +10,9 @@
 #include "analysis/denoise.h"
 #include "analysis/mv_cost.h"
 #include "kernels/intra_pred.h"
+#include "ratecontrol/hrd_state.h"
 #include "settings/levels.h"
+#include "settings/performance.h"
 #include "transform/tq.h"
 
 namespace h264 {
@@ -56,20 +58,34 @@ void keep_rate_mode(const EncSettings& from, EncSettings& to) {
 
 bool fills_buffer_steadily(const EncSettings& s) { return s.rate_mode() == RateMode::Cbr && s.HrdMaintain; }
 
+// A buffer size of our own making is told in these steps: the host's scale could round it down.
+constexpr i32 kFinestCpbScale = 1;
+constexpr i64 kCpbUnit = 1 << (kCpbSizeShift + kFinestCpbScale);  // bits
+
 i64 largest_buffer(const EncSettings& s) {
   const i32 level = s.Level == kAutomaticLevel ? kMaxLevel : s.Level;
-  return level_max_cpb(s.WriteVclHRD, profile_factor_index(s.Profile), level);
+  return level_max_cpb(s.WriteVclHRD, profile_factor_index(s.Profile), level) & -kCpbUnit;
 }
 
-// A constant-rate stream can't pause: when the rate rises, a buffer that holds fewer seconds than before
-// would overflow with what is already under way. So it grows with the rate. When the rate falls, it takes no
-// more seconds than the level can hold at `fastest`, the highest rate so far: the way back stays open.
+// The longest time from the last bit of a picture to the removal of the next one.
+double seconds_ahead(const EncSettings& s) {
+  if (!s.HrdMaintain || s.HssRate <= 0) return 0;
+  if (fills_buffer_steadily(s)) return double(std::max<i64>(s.CpbSize - kSafetyBits, 0)) / s.HssRate;
+  // A variable rate may pause while that picture lasts: three frames at most (frame tripling).
+  return double(s.CpbSize) / s.HssRate + 3.0 * s.NumUnitsInTick / s.TimeScale;
+}
+
+// A constant-rate stream can't pause: a buffer that holds fewer seconds than the stream is ahead would
+// overflow. So it grows with the rate. When the rate falls, it takes no more seconds than the level can hold
+// at `fastest`, the highest rate so far: the way back stays open.
 void keep_buffer_length(const EncSettings& from, i32 fastest, EncSettings& to) {
-  if (!fills_buffer_steadily(to) || from.HssRate <= 0) return;
+  if (!fills_buffer_steadily(to)) return;
   i64 size = to.CpbSize;
-  if (to.HssRate < fastest) size = std::min(size, largest_buffer(to) * to.HssRate / fastest);
-  size = std::max(size, i64{from.CpbSize} * to.HssRate / from.HssRate);
+  if (to.HssRate < fastest) size = std::min(size, (largest_buffer(to) * to.HssRate / fastest) & -kCpbUnit);
+  size = std::max(size, kCpbUnit * static_cast<i64>(std::ceil(seconds_ahead(from) * to.HssRate / kCpbUnit)));
+  if (size == to.CpbSize) return;
   to.CpbSize = static_cast<i32>(std::min<i64>(size, INT32_MAX));
+  to.CpbSizeScale = kFinestCpbScale;
 }
 
 }  // namespace
@@ -113,9 +129,10 @@ i32 SettingsState::HighestRate(EncSettings settings) const {
   const std::lock_guard lock(mutex_);
   const EncSettings& before = Latest();
   keep_rate_mode(before, settings);
-  if (!fills_buffer_steadily(settings) || before.HssRate <= 0 || before.CpbSize <= 0) return INT32_MAX;
-  const i64 highest = largest_buffer(settings) * before.HssRate / before.CpbSize;
-  return static_cast<i32>(std::clamp<i64>(highest, before.HssRate, INT32_MAX));
+  const double seconds = seconds_ahead(before);
+  if (!fills_buffer_steadily(settings) || seconds == 0) return INT32_MAX;
+  const double least = fills_buffer_steadily(before) ? before.HssRate : 0;
+  return static_cast<i32>(std::clamp<double>(double(largest_buffer(settings)) / seconds, least, INT32_MAX));
 }
 
 void SettingsState::Schedule(const EncSettings& settings, i64 frame) {

@@ -10,7 +10,6 @@
 namespace h264 {
 namespace {
 
-constexpr i64 kSafetyBits = 160;     // kept free at both ends of the buffer
 constexpr i64 kSmallestFiller = 80;  // a filler unit has to hold its own header
 constexpr double kClock = 90000;
 

@@ -11,6 +11,8 @@ namespace h264 {
 // EncSettings::Pass.
 enum RatePass : i32 { kOnlyPass = 0, kFirstPass = 1, kSecondPass = 2 };
 
+inline constexpr i64 kSafetyBits = 160;  // kept free at both ends of the buffer
+
 // Of an uncompressed macroblock: 4:2:0 with 8 bits, 4:2:2 with 10.
 inline constexpr i32 kRawMbBytes420 = 384, kRawMbBytes422 = 640;
 

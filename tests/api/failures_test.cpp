@@ -13,6 +13,7 @@ namespace {
 
 using test_host::Bytes;
 using test_host::Clip;
+using test_host::Fields;
 using test_host::Host;
 using Results = std::vector<int>;
 
@@ -54,25 +55,30 @@ Results overrun_an_intra_class() {
   return results;
 }
 
+constexpr Clip kRateClip{176, 144};
+
+OutVideoSettings with_rate(int rate) {
+  OutVideoSettings s = test_host::preset_settings(kDash, kRateClip);
+  s.level_id = 30;
+  s.bit_rate_mode = 0;
+  s.bit_rate = s.max_bit_rate = rate;
+  s.cpb_size_scale = 8;  // steps of 512 bytes
+  s.bit_rate_buffer_size = 1464 * 512;
+  s.idr_interval = 25;
+  s.vcsd_mode = 0;
+  return s;
+}
+
 // Each rate for a second. The stream has to show those that were accepted.
-Results change_a_constant_rate(const std::vector<int>& rates) {
-  const Clip clip{176, 144};
-  const auto with_rate = [&](int rate) {
-    OutVideoSettings s = test_host::preset_settings(kDash, clip);
-    s.level_id = 30;
-    s.bit_rate_mode = 0;
-    s.bit_rate = s.max_bit_rate = rate;
-    s.bit_rate_buffer_size = 750000;
-    s.idr_interval = 25;
-    s.vcsd_mode = 0;
-    return s;
-  };
-  Host host(with_rate(rates[0]), clip);
+Results change_a_constant_rate(const std::vector<int>& rates, const Fields& at_first = {}) {
+  OutVideoSettings first = with_rate(rates[0]);
+  for (const auto& [name, value] : at_first) test_host::set_field(first, name, value);
+  Host host(first, kRateClip);
   host.init();
   Results results;
   std::vector<int> expected;
   for (const int rate : rates) {
-    const OutVideoSettings s = with_rate(rate);
+    const OutVideoSettings s = results.empty() ? first : with_rate(rate);
     results.push_back(h264OutVideoUpdateSettings(host.encoder, &s));
     expected.push_back(results.back() == 0 ? rate : expected.back());
     host.put_frames(25);
@@ -137,9 +143,21 @@ const Failure kFailures[] = {
     {"PrecodedUnit", put_a_unit_of_another_layout, {0, 1}, {"was dropped"}},
     {"RateComesBack",
      [] {
-       return change_a_constant_rate({6000000, 500000, 6000000});
+       return change_a_constant_rate({6000000, 500000, 6000000, 700000, 6000000});
      },
-     {0, 0, 0},
+     {0, 0, 0, 0, 0},
+     {}},
+    {"RateBetweenTheStepsOfTheBuffer",
+     [] {
+       return change_a_constant_rate({4000000, 5555555}, {{"vbv_buffer_fullness", 0}});
+     },
+     {0, 0},
+     {}},
+    {"RateWasVariable",
+     [] {
+       return change_a_constant_rate({4000000, 4000000}, {{"bit_rate_mode", 2}});
+     },
+     {0, 0},
      {}},
     {"RateOutOfReach",
      [] {
@@ -173,6 +191,21 @@ TEST_P(Failures, AreTold) {
   ASSERT_EQ(messages.size(), failure.messages.size()) << testing::PrintToString(messages);
   for (size_t i = 0; i < messages.size(); ++i)
     EXPECT_NE(messages[i].find(failure.messages[i]), std::string::npos) << messages[i];
+}
+
+TEST(ConstantRate, IsNotHeldBackByABufferThatNobodyFollowed) {
+  OutVideoSettings free = with_rate(1000000);
+  free.video_type = kHigh;
+  free.bit_rate_mode = 2;
+  free.hrd_maintain = 0;
+  Host host(free, kRateClip);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(25);
+  const OutVideoSettings constant = with_rate(4000000);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &constant), 0);
+  host.put_frames(1);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_NEAR(referee::read_stream(host.sink.stream).at(25).sps().vui.nal_hrd.bit_rate(), 4000000, 4000);
 }
 
 INSTANTIATE_TEST_SUITE_P(Session, Failures, testing::ValuesIn(kFailures),
