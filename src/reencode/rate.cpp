@@ -9,6 +9,8 @@ namespace {
 constexpr i32 kNeutralThreshold = 128;
 constexpr i64 kLeastRatio = 64, kMostRatio = 256;
 constexpr i64 kMostBudgets = 16;  // that may be saved up, or go to one picture
+// Savings end as stuffing, and a stream may claim that each of its pictures lasts for years.
+constexpr i64 kMostSavedSeconds = 60;
 
 i64 least_target(i64 budget) { return budget >> 5; }
 
@@ -120,6 +122,7 @@ i64 ReencodeRateControl::end_picture(i32 type, bool field, i64 header_bits, i64 
   constexpr i64 kDeepestDebt = -(i64{1} << 30);
   level_ += (budget_ >> field) - header_bits - slice_bits;
   if (level_ < kDeepestDebt) level_ >>= 1;
+  level_ = std::min(level_, kMostSavedSeconds * bit_rate_);
   mean_increase_[type] = static_cast<i32>(mean_increase_[type] + increase_sum / steering_.mb_total) >> 1;
   bits_by_type_[type] += slice_bits;
   return level_ > kMostBudgets * budget_ ? level_ >> 6 : 0;

@@ -61,6 +61,23 @@ TEST(ReencodeRate, GivesPicturesWithoutASizeAShareOfTheBudget) {
   EXPECT_EQ(rate.plan_picture(kPictureB, true, kMbs, -3).bit_budget, first_field);
 }
 
+TEST(ReencodeRate, StuffsSlowPicturesButNotEndlessOnes) {
+  const auto stuffed_bits = [](double frame_rate) {
+    ReencodeRateControl rate(25, kRate);
+    rate.reset(frame_rate);
+    i64 sum = 0;
+    for (int i = 0; i < 1000; ++i) {
+      rate.plan_picture(kPictureP, false, kMbs, 10);
+      const i64 bits = 8 * rate.end_picture(kPictureP, false, 0, 80, 0);
+      rate.spend(bits);
+      sum += bits;
+    }
+    return double(sum) / 1000;
+  };
+  EXPECT_NEAR(stuffed_bits(0.5) / kRate, 2, 0.05);
+  EXPECT_EQ(stuffed_bits(1e-9), 0);
+}
+
 TEST(ReencodeRate, TakesRatesOfZero) {
   ReencodeRateControl rate(25, 0);
   rate.reset(0);
