@@ -60,6 +60,18 @@ class InputHeaders : public testing::Test {
   BitWriter scratch, out;
 };
 
+TEST_F(InputHeaders, WhatTrailsASetIsNotKept) {
+  add_pps();
+  Bytes unit(written().begin(), written().end());
+  unit.resize(1 << 20, 0x55);
+  ParameterStore other;
+  ASSERT_EQ(other.add_pps(unit).outcome, Outcome::kChanged);
+  EXPECT_LT(other.pps(200)->unit.size(), 10'000u);
+  add_sps();
+  other.add_sps(written());
+  EXPECT_TRUE(other.pps(200)->values == store.pps(200)->values);
+}
+
 TEST_F(InputHeaders, EverythingButTheVuiMakesASetAnother) {
   EXPECT_EQ(add_pps(), Outcome::kChanged);  // before its sequence
   EXPECT_EQ(add_sps(), Outcome::kChanged);

@@ -1,7 +1,13 @@
 #include "reencode/syntax/parameter_store.h"
 
+#include <algorithm>
+
 namespace h264 {
 namespace {
+
+// Enough for any set without a map of slice groups. What is kept is read again at every change of its SPS and
+// every new start, which a stream can ask for with a few bytes.
+constexpr size_t kMostKeptBytes = 8192;
 
 // Stands in while a picture parameter set has come before its sequence's.
 SpsValues provisional_sps(i32 id) {
@@ -25,6 +31,7 @@ bool same_sequence(const SpsValues& a, const SpsValues& b) {
 template <class Values>
 void ParameterStore::keep(HostPtr<StoredParameterSet<Values>>& slot, const Values& values,
                           std::span<const u8> unit) {
+  unit = unit.first(std::min(unit.size(), kMostKeptBytes));
   StoredParameterSet<Values> set{values, true, HostVector<u8>(unit.begin(), unit.end(), allocator_)};
   if (!slot) slot = make_host<StoredParameterSet<Values>>(allocator_);
   *slot = std::move(set);

@@ -15,7 +15,7 @@ template <class Values>
 struct StoredParameterSet {
   Values values{};
   bool write_flag = true;  // set with every change; cleared by whoever writes the set out
-  HostVector<u8> unit;     // as it came, from its header byte on
+  HostVector<u8> unit;     // as it came, from its header byte on; an overlong one is cut
 };
 using ReencodeSpsRecord = StoredParameterSet<SpsValues>;
 using ReencodePpsRecord = StoredParameterSet<PpsRecord>;
