@@ -259,7 +259,7 @@ typedef struct ChapterEntry {
 /* A frame of compressed input. The hook is called behind each one that modes 1 and 3 deliver, with half its
  * tag as the time. Reference pictures of mode 3 come with the samples that a decoder of the output shows,
  * from the top left corner to the right and the bottom crop; all others with zeroes. Above 8 bits a sample
- * takes two bytes. The samples are valid for the call. */
+ * takes two bytes. The samples are valid for the call. Beyond 8192 x 4352 samples the size is 0. */
 typedef struct DecodedPictureInfo {
   int32_t width;
   int32_t height;

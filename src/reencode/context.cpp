@@ -31,6 +31,9 @@ void ReencodeContext::deliver(const ReencodedFrame& frame, const SpsValues* sps,
 void ReencodeContext::call_hook(const ReencodedFrame& frame, const SpsValues* sps, const void* samples) {
   DecodedPictureInfo info = sps ? describe_picture(*sps) : DecodedPictureInfo{};
   if (!samples) {
+    // A few bytes of header can claim gigabytes of zeroes. No level of H.264 has more than this.
+    constexpr i64 kMostSamples = 8192 * 4352;
+    if (i64{info.width} * info.height > kMostSamples) info.width = info.height = info.stride = 0;
     const bool deep = sps && (sps->bit_depth_luma_minus8 || sps->bit_depth_chroma_minus8);
     const size_t bytes = size_t{3} * info.width * info.height << deep;  // enough for every chroma format
     if (zeroes_.size() < bytes && !zeroes_.allocate(bytes, allocator)) return report(kFaultMemory);

@@ -64,6 +64,16 @@ TEST(LongDamage, LeavesTheNextStreamWhole) {
   }
 }
 
+TEST(Damage, TheHookSeesNothingOfAPictureBeyondAllLevels) {
+  const Bytes stream = edit_sps(encode({}, 1), [](SpsValues& sps) {
+    sps.pic_width_in_mbs_minus1 = sps.pic_height_in_map_units_minus1 = 1023;
+  });
+  const Outcome outcome = run(kPass, stream);
+  EXPECT_TRUE(outcome.whole && outcome.stream == join(split(stream)));
+  ASSERT_EQ(outcome.shown.size(), 1u);
+  EXPECT_EQ(outcome.shown[0].info.width, 0);
+}
+
 // ---- Memory ----
 
 std::atomic<int> g_countdown{0}, g_live{0};  // the call that gets nothing; blocks in use
