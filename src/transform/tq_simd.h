@@ -12,7 +12,8 @@
 namespace h264 {
 namespace {
 
-// W is I16x8 or I16x16 for 8-bit samples, and I32x8 for the coefficients of deep samples.
+// W holds coefficients: I16x8 or I16x16, or I32x8 for deep samples. Most of their residuals are small enough
+// for 16 bits too, which is tried first.
 
 // A value in the first lane of each N x N block.
 template <class W, int N>
@@ -23,6 +24,18 @@ inline W in_dc_lanes(int value) {
   } else {
     const I16x8 first = {I32x4::first_lane(value & 0xFFFF).v};
     return W::repeat(N == 4 ? interleave_low64(first, first) : first);
+  }
+}
+
+// One value for each 4x4 block of a group, in the block's first lane.
+template <class W>
+inline W dc_line_of(const i32* dc) {
+  if constexpr (std::is_same_v<W, I32x8>) {
+    return I32x8::join(I32x4::first_lane(dc[0]), I32x4::first_lane(dc[1]));
+  } else if constexpr (W::kLanes == 8) {
+    return {interleave_low64(I32x4::first_lane(dc[0] & 0xFFFF), I32x4::first_lane(dc[1] & 0xFFFF)).v};
+  } else {
+    return W::join(dc_line_of<I16x8>(dc), dc_line_of<I16x8>(dc + 2));
   }
 }
 
@@ -68,6 +81,8 @@ inline void store_line(Pel* p, [[maybe_unused]] int stride, W residual, V pred) 
   V sum;
   if constexpr (sizeof(Pel) == 1) {
     sum = pred + r;
+  } else if constexpr (std::is_same_v<W, V>) {
+    sum = clip_lanes<Depth>(pred + r);
   } else {
     sum = clip_lanes<Depth>(pred + pack(low_half(r), high_half(r)));
   }
@@ -361,10 +376,23 @@ inline void copy_area(const Pel* src, int stride, Pel* dst, int dst_stride) {
 }
 
 // The register that suits an area so many blocks wide, and what holds its coefficients.
-template <class Pel, int Across>
-using LineOf = std::conditional_t<sizeof(Pel) == 2 || Across == 1, I16x8, Lanes<16>>;
-template <class Pel, class V>
-using CoefsOf = std::conditional_t<sizeof(Pel) == 2, I32x8, V>;
+template <bool Wide, int Across>
+using LineOf = std::conditional_t<Wide || Across == 1, I16x8, Lanes<16>>;
+template <bool Wide, class V>
+using CoefsOf = std::conditional_t<Wide, I32x8, V>;
+
+// In place of a mask of coded blocks, or among its bits: deep samples need their 32 bits after all.
+constexpr u32 kNeedsWide = 1u << 31;
+
+// Whether the forward transforms of a packed area stay within 16 bits: they gain 64 at the most.
+template <int Samples>
+inline bool is_small_residual(const TqArea<u16>& area) {
+  using V = Lanes<16>;
+  V bits = V::splat(0);
+  for (int i = 0; i < Samples; i += V::kLanes)
+    bits = bits | magnitude(V::load(area.src + i) - V::load(area.pred + i));
+  return !any_above(bits, 32767 / 64);
+}
 
 template <class W, class V>
 inline W to_coefs(V v) {
@@ -376,10 +404,11 @@ inline W to_coefs(V v) {
 }
 
 // Codes the 4x4 blocks of an area, group by group.
-template <class Pel, int Depth, int Across, int Down>
+template <class Pel, int Depth, int Across, int Down, bool Wide>
 struct Groups4x4 {
-  using V = LineOf<Pel, Across>;
-  using W = CoefsOf<Pel, V>;
+  using V = LineOf<Wide, Across>;
+  using W = CoefsOf<Wide, V>;
+  static constexpr int kCoefDepth = Wide ? Depth : 8;  // whose limits the coefficients' lanes can hold
   static constexpr int kStride = 4 * Across, kBlocks = Across * Down;
   static constexpr int kPerGroup = kBlocks == 1 ? 1 : V::kLanes / 4, kGroups = kBlocks / kPerGroup;
   static constexpr int kWidth = kStride < V::kLanes ? kStride : V::kLanes, kRows = 16 * kPerGroup / kWidth;
@@ -405,7 +434,10 @@ struct Groups4x4 {
     forward4(c[0], c[1], c[2], c[3]);
   }
 
-  static u32 coded(const V* level) { return nonzero_quads(level[0] | level[1] | level[2] | level[3]); }
+  static u32 coded(const V* level) {
+    const V any = level[0] | level[1] | level[2] | level[3];
+    return kBlocks == 1 ? !is_zero(any) : nonzero_quads(any);
+  }
 
   [[gnu::always_inline]] void restore(const V* level, W dc_line, W* c) const {
     for (int x = 0; x < 4; ++x) c[x] = quantiser.template restore<V, W>(level[x], x);
@@ -427,7 +459,7 @@ struct Groups4x4 {
 
   // Quantises, stores the levels and reconstructs; returns the bits of the coded blocks. dc: the restored DC
   // coefficients of the group's blocks when they are coded apart, else null; dc_line: the same in place.
-  u32 finish(int group, W* c, bool dc_coded, const i32* dc, W dc_line) const {
+  [[gnu::always_inline]] u32 finish(int group, W* c, bool dc_coded, const i32* dc, W dc_line) const {
     V level[4];
     for (int x = 0; x < 4; ++x) level[x] = quantiser.template quantise<V>(c[x], x);
     u32 bits = coded(level);
@@ -437,31 +469,35 @@ struct Groups4x4 {
       return 0;
     }
     restore(level, dc_line, c);
-    if (may_overflow<4, Depth>(c)) [[unlikely]] {
+    if (may_overflow<4, kCoefDepth>(c)) [[unlikely]] {
+      if (kCoefDepth < Depth) return kNeedsWide;
       fit_group<4, Depth>(level, dc, quantiser.rows, field);
       restore(level, dc_line, c);
       bits = coded(level);
     }
     if (bits) store_levels<kPerGroup>(area.levels + 16 * kPerGroup * group, level, field);
     inverse(group, c);
-    return kBlocks == 1 ? bits >> 1 : bits;  // a single block fills half of its register
+    return bits;
   }
 
-  u32 code() const {
+  static u32 in_mask(int group, u32 bits) {
+    return bits << (kGroups - 1 - group) * kPerGroup | (bits & kNeedsWide);
+  }
+
+  [[gnu::always_inline]] u32 code() const {
     u32 mask = 0;
     for (int g = 0; g < kGroups; ++g) {
       W c[4];
       forward(g, c);
-      mask = mask << kPerGroup | finish(g, c, false, nullptr, in_dc_lanes<W, 4>(0));
+      mask |= in_mask(g, finish(g, c, false, nullptr, W::splat(0)));
     }
     return mask;
   }
 
   template <DcKind Dc>
-  u32 code_with_dc(const QuantParams& params, int kind, i32& dc_coded) const {
-    using Coef = std::conditional_t<sizeof(Pel) == 2, i32, i16>;
+  [[gnu::always_inline]] u32 code_with_dc(const QuantParams& params, int kind, i32& dc_coded) const {
     W c[kGroups][4];
-    Coef first[4 * kBlocks];  // the first column of each block, of which only the DC coefficients stay
+    std::conditional_t<Wide, i32, i16> first[4 * kBlocks];  // the first column of each block
     i32 dc[kBlocks];
     for (int g = 0; g < kGroups; ++g) {
       forward(g, c[g]);
@@ -469,24 +505,25 @@ struct Groups4x4 {
       c[g][0] = c[g][0] - (c[g][0] & in_dc_lanes<W, 4>(-1));
     }
     for (int k = 0; k < kBlocks; ++k) dc[k] = first[4 * k];
-    dc_coded = code_dc<Depth>(Dc, dc, area.dc_levels, params, kind) ? -1 : 0;
-    std::memset(first, 0, sizeof first);
-    for (int k = 0; k < kBlocks; ++k) first[4 * k] = static_cast<Coef>(dc[k]);
+    const bool coded = code_dc<Depth>(Dc, dc, area.dc_levels, params, kind);
+    dc_coded = coded ? -1 : 0;
+    if (kCoefDepth < Depth && coded && !dc_fits<kCoefDepth, kBlocks>(dc)) return kNeedsWide;
 
     u32 mask = 0;
     for (int g = 0; g < kGroups; ++g) {
-      const W dc_line = W::load(first + 4 * kPerGroup * g);
-      mask = mask << kPerGroup | finish(g, c[g], dc_coded, dc + kPerGroup * g, dc_line);
+      const i32* own = dc + kPerGroup * g;
+      mask |= in_mask(g, finish(g, c[g], coded, own, dc_line_of<W>(own)));
     }
     return mask;
   }
 };
 
 // Codes the 8x8 blocks of an area, group by group.
-template <class Pel, int Depth, int Across, int Down>
+template <class Pel, int Depth, int Across, int Down, bool Wide>
 struct Groups8x8 {
-  using V = LineOf<Pel, Across>;
-  using W = CoefsOf<Pel, V>;
+  using V = LineOf<Wide, Across>;
+  using W = CoefsOf<Wide, V>;
+  static constexpr int kCoefDepth = Wide ? Depth : 8;  // whose limits the coefficients' lanes can hold
   static constexpr int kStride = 8 * Across, kWidth = V::kLanes, kPerGroup = V::kLanes / 8;
   static constexpr int kGroups = Across * Down / kPerGroup;
 
@@ -536,7 +573,7 @@ struct Groups8x8 {
     }
   }
 
-  u32 code_group(int group) const {
+  [[gnu::always_inline]] u32 code_group(int group) const {
     W c[8];
     V level[8];
     forward(group, c);
@@ -548,7 +585,8 @@ struct Groups8x8 {
       return 0;
     }
     restore(level, c);
-    if (may_overflow<8, Depth>(c)) [[unlikely]] {
+    if (may_overflow<8, kCoefDepth>(c)) [[unlikely]] {
+      if (kCoefDepth < Depth) return kNeedsWide;
       fit_group<8, Depth>(level, nullptr, quantiser.rows, field);
       restore(level, c);
       bits = coded(level);
@@ -563,23 +601,42 @@ template <class Pel, int Depth>
 struct Vectors {
   template <int Across, int Down, DcKind Dc>
   static u32 blocks4x4(const TqArea<Pel>& area, const QuantParams& params, int kind, i32& dc_coded) {
-    const Groups4x4<Pel, Depth, Across, Down> groups{area, params.field, Quantiser<4>(rows_of(params, kind))};
-    dc_coded = 0;
-    if constexpr (Dc == DcKind::None) {
-      return groups.code();
-    } else {
-      return groups.template code_with_dc<Dc>(params, kind, dc_coded);
-    }
+    return in_fewest_bits<16 * Across * Down>(area, [&]<bool Wide> {
+      const Groups4x4<Pel, Depth, Across, Down, Wide> groups{area, params.field,
+                                                             Quantiser<4>(rows_of(params, kind))};
+      dc_coded = 0;
+      if constexpr (Dc == DcKind::None) {
+        return groups.code();
+      } else {
+        return groups.template code_with_dc<Dc>(params, kind, dc_coded);
+      }
+    });
   }
 
   template <int Across, int Down>
   static u32 blocks8x8(const TqArea<Pel>& area, const QuantParams& params, int kind) {
-    using Groups = Groups8x8<Pel, Depth, Across, Down>;
     const int order = (params.cabac ? 0 : 2) + (params.field ? 1 : 0);
-    const Groups groups{area, params.field, order, Quantiser<8>(rows_of(params, kind))};
-    u32 mask = 0;
-    for (int g = 0; g < Groups::kGroups; ++g) mask |= groups.code_group(g) << (Groups::kPerGroup * g);
-    return mask;
+    return in_fewest_bits<64 * Across * Down>(area, [&]<bool Wide> {
+      using Groups = Groups8x8<Pel, Depth, Across, Down, Wide>;
+      const Groups groups{area, params.field, order, Quantiser<8>(rows_of(params, kind))};
+      u32 mask = 0;
+      for (int g = 0; g < Groups::kGroups; ++g) {
+        const u32 bits = groups.code_group(g);
+        mask |= bits << (Groups::kPerGroup * g) | (bits & kNeedsWide);
+      }
+      return mask;
+    });
+  }
+
+ private:
+  template <int Samples, class Code>
+  static u32 in_fewest_bits(const TqArea<Pel>& area, Code code) {
+    if constexpr (Depth == 8) {
+      return code.template operator()<false>();
+    } else {
+      const u32 mask = is_small_residual<Samples>(area) ? code.template operator()<false>() : kNeedsWide;
+      return mask & kNeedsWide ? code.template operator()<true>() : mask;
+    }
   }
 };
 
