@@ -8,28 +8,32 @@ namespace h264 {
 namespace {
 
 constexpr int kMoveLimit = 8;  // moves of a pattern, so that a wandering search ends
+constexpr int kLongestRing = 8;
 
 // One search. Every comparison keeps the earlier point on a tie.
-template <class Pel, bool kTrack>
+template <class Pel>
 class IntegerSearch {
  public:
   IntegerSearch(MotionSearchContext& me, const KernelTable<Pel>& kernels, const Pel* cur,
                 const Pel* reference)
       : me_(me),
         tables_(*me.tables),
-        kernels_(kernels),
-        sad_(kernels.sad_s16[me.sad_index]),
+        best_offer_(kernels.best_offer[me.sad_index]),
         cur_(cur),
         stride_(me.geom->stride << me.field_shift),
         block_(reference + static_cast<ptrdiff_t>(me.block_y) * stride_ + me.block_x),
         cost_x_(me.cost_row - me.predictor.x),
-        cost_y_(me.cost_row - me.predictor.y) {}
+        cost_y_(me.cost_row - me.predictor.y) {
+    me.score.best = kMaxCost;
+    me.score.enough = me.stop_threshold;
+  }
 
   int run(Mv& vector) {
     me_.candidates[0] = me_.predictor;
-    const bool done =
-        try_candidates() || (is_16x16() && me_.coarse && 2 * me_.stop_threshold < best_ && try_coarse());
+    const bool done = try_candidates() ||
+                      (is_16x16() && me_.coarse && 2 * me_.stop_threshold < me_.score.best && try_coarse());
     if (!done) {
+      me_.score.enough = 0;  // a pattern is walked to its end
       // Where the candidates agree, the minimum is near. A block at the left or top edge has too few to tell.
       const bool agree = cost_sum_ < me_.cost_row[10] * me_.candidate_count;
       if (agree && me_.block_x > 1 && me_.block_y > 1)
@@ -38,7 +42,7 @@ class IntegerSearch {
         walk_pattern();
     }
     vector = {static_cast<i16>(x_), static_cast<i16>(y_)};
-    return best_ - vector_cost(x_, y_);
+    return me_.score.best - vector_cost(x_, y_);
   }
 
  private:
@@ -46,44 +50,49 @@ class IntegerSearch {
 
   int vector_cost(int x, int y) const { return cost_x_[x] + cost_y_[y]; }
 
-  const Pel* at(int x, int y) const { return block_ + static_cast<ptrdiff_t>(y) * stride_ + x; }
+  // Points to be tried in one go.
+  struct Points {
+    static constexpr int kMost = std::extent_v<decltype(MvCostTables::coarse)>;
+    SearchOffer offers[kMost];
+    struct {
+      int x, y;
+    } vectors[kMost];
+    int count = 0;
+  };
 
-  int sad(const Pel* ref) {
-    u16 parts[4];
-    const int result = static_cast<int>(sad_(cur_, ref, stride_, parts));
-    if constexpr (kTrack) kernels_.track_partition_minima(parts, me_.minima);
-    return result;
+  void add(Points& points, int x, int y) {
+    const int rate = vector_cost(x, y);
+    cost_sum_ += rate;
+    points.offers[points.count] = {y * stride_ + x, rate};
+    points.vectors[points.count++] = {x, y};
   }
 
-  // True when the point is good enough to end the search.
-  bool try_point(int x, int y) {
-    const int rate = vector_cost(x, y);
-    const int total = sad(at(x, y)) + rate;
-    cost_sum_ += rate;
-    if (total >= best_) return false;
-    best_ = total;
-    x_ = x;
-    y_ = y;
-    return best_ < me_.stop_threshold;
+  // True when a point is good enough to end the search.
+  bool try_points(const Points& points) {
+    const int i = best_offer_(cur_, block_, stride_, points.offers, points.count, me_.score);
+    if (i < 0) return false;
+    x_ = points.vectors[i].x;
+    y_ = points.vectors[i].y;
+    return me_.score.best < me_.stop_threshold;
   }
 
   bool try_candidates() {
+    Points points;
     for (int i = 0; i < me_.candidate_count; ++i) {
       const Mv mv = me_.candidates[i];
-      if (i > 0 && mv == me_.predictor) continue;  // was the first one; costs nothing
-      if (try_point(mv.x, mv.y)) return true;
+      if (i == 0 || mv != me_.predictor) add(points, mv.x, mv.y);  // else it was the first one
     }
-    return false;
+    return try_points(points);
   }
 
   bool try_coarse() {
-    const MvWindow& w = me_.window;
+    const MvWindow w = me_.window;
+    Points points;
     for (int i = 0; i < tables_.coarse_count; ++i) {
       const SearchPoint p = tables_.coarse[i];
-      if (p.x <= w.min_x || p.x >= w.max_x || p.y <= w.min_y || p.y >= w.max_y) continue;
-      if (try_point(p.x, p.y)) return true;
+      if (p.x > w.min_x && p.x < w.max_x && p.y > w.min_y && p.y < w.max_y) add(points, p.x, p.y);
     }
-    return false;
+    return try_points(points);
   }
 
   bool inside(int margin) const {
@@ -95,18 +104,17 @@ class IntegerSearch {
   // Moves to the best of the ring's points first..last (indices wrap) and returns its index, or stays and
   // returns the centre's, which is `ring`.
   int step(const SearchPoint* points, const i32* offsets, int ring, int first, int last) {
-    const Pel* const centre = at(x_, y_);
     const u8 *const cost_x = cost_x_ + x_, *const cost_y = cost_y_ + y_;
-    int choice = ring;
-    int j = first < 0 ? first + ring : first;
-    for (int left = last - first; left >= 0; --left) {
-      const int total = sad(centre + offsets[j]) + cost_x[points[j].x] + cost_y[points[j].y];
-      if (total < best_) {
-        best_ = total;
-        choice = j;
-      }
-      if (++j == ring) j = 0;
+    const int count = last - first + 1;
+    SearchOffer offers[kLongestRing];
+    int tried[1 + kLongestRing];
+    tried[0] = ring;
+    for (int n = 0, j = first < 0 ? first + ring : first; n < count; ++n, j = j + 1 == ring ? 0 : j + 1) {
+      offers[n] = {offsets[j], cost_x[points[j].x] + cost_y[points[j].y]};
+      tried[1 + n] = j;
     }
+    const int choice =
+        tried[1 + best_offer_(cur_, block_ + y_ * stride_ + x_, stride_, offers, count, me_.score)];
     x_ += points[choice].x;
     y_ += points[choice].y;
     return choice;
@@ -142,16 +150,14 @@ class IntegerSearch {
 
   MotionSearchContext& me_;
   const MvCostTables& tables_;
-  const KernelTable<Pel>& kernels_;
-  u32 (*const sad_)(const Pel*, const Pel*, int, u16*);
+  int (*const best_offer_)(const Pel*, const Pel*, int, const SearchOffer*, int, SearchScore&);
   const Pel* const cur_;
   const int stride_;
   const Pel* const block_;                  // the reference at vector (0, 0)
   const u8 *const cost_x_, *const cost_y_;  // by component
 
-  int x_ = 0, y_ = 0;
-  int best_ = kMaxCost;  // SAD and vector cost at (x_, y_)
-  int cost_sum_ = 0;     // vector costs of all points tried before the refinement
+  int x_ = 0, y_ = 0;  // where me_.score.best was found
+  int cost_sum_ = 0;   // vector costs of all points tried before the refinement
 };
 
 }  // namespace
@@ -171,20 +177,18 @@ void set_search_block(MotionSearchContext& me, int x, int y, int width, int heig
   me.block_y = y;
   me.block_w = width;
   me.block_h = height;
-  me.sad_index = (width == 16 ? 2 : 0) + (height == 16 ? 1 : 0);
-  if (me.sad_index == 3) std::fill(std::begin(me.minima), std::end(me.minima), u16{0xffff});
+  me.sad_index = search_shape(width, height);
+  if (me.sad_index == 3) std::fill(std::begin(me.score.minima), std::end(me.score.minima), u16{0xffff});
   me.cost_row = me.tables->cost[me.qp][std::clamp<i64>(scale >> 10, 0, 3)];
 }
 
 template <class Pel>
 int search_integer_mv(MotionSearchContext& me, const KernelTable<Pel>& kernels, const Pel* cur,
-                      const Pel* reference, bool track, Mv& vector) {
-  return track ? IntegerSearch<Pel, true>(me, kernels, cur, reference).run(vector)
-               : IntegerSearch<Pel, false>(me, kernels, cur, reference).run(vector);
+                      const Pel* reference, Mv& vector) {
+  return IntegerSearch<Pel>(me, kernels, cur, reference).run(vector);
 }
 
-template int search_integer_mv(MotionSearchContext&, const KernelTable<u8>&, const u8*, const u8*, bool, Mv&);
-template int search_integer_mv(MotionSearchContext&, const KernelTable<u16>&, const u16*, const u16*, bool,
-                               Mv&);
+template int search_integer_mv(MotionSearchContext&, const KernelTable<u8>&, const u8*, const u8*, Mv&);
+template int search_integer_mv(MotionSearchContext&, const KernelTable<u16>&, const u16*, const u16*, Mv&);
 
 }  // namespace h264

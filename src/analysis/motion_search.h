@@ -11,9 +11,9 @@ namespace h264 {
 void set_search_block(MotionSearchContext& me, int x, int y, int width, int height, i64 scale);
 
 // `cur` is the block in the packed source copy, `reference` the origin of the plane. Returns the SAD at the
-// vector found. With `track`, a 16x16 search lowers me.minima as it goes.
+// vector found. A 16x16 search lowers me.score.minima as it goes.
 template <class Pel>
 int search_integer_mv(MotionSearchContext& me, const KernelTable<Pel>& kernels, const Pel* cur,
-                      const Pel* reference, bool track, Mv& vector);
+                      const Pel* reference, Mv& vector);
 
 }  // namespace h264

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "kernels/kernel_table.h"
 #include "records/mb_record.h"
 #include "runtime/types.h"
 
@@ -35,9 +36,9 @@ struct MotionSearchContext {
   // Per partition.
   int block_x = 0, block_y = 0;  // y in field lines for a field macroblock
   int block_w = 0, block_h = 0;
-  int sad_index = 0;             // into KernelTable::sad_s16
+  int sad_index = 0;             // into KernelTable::best_offer
   const u8* cost_row = nullptr;  // centre of the row for the quantiser and the vector weight
-  u16 minima[8] = {};            // lowest SADs: four 8x8 quarters, left, right, top and bottom halves
+  SearchScore score = {};        // its minima last through all references
 
   // Per reference.
   Mv predictor;

@@ -37,7 +37,7 @@ void keep_lower(PartitionRecord& record, int sad, int ref_idx) {
 // Remembers in which reference each smaller partition matched best while the whole block was searched.
 void update_records(MbContext& ctx, int list, int ref_idx, int sad) {
   PartitionRecords& r = ctx.partitions;
-  const u16* minima = ctx.me.minima;
+  const u16* minima = ctx.me.score.minima;
   r.p16x16[list].sad = static_cast<u16>(std::min<int>(r.p16x16[list].sad, sad));
   for (int i = 0; i < 2; ++i) {
     keep_lower(r.p8x16[list][i], minima[4 + i], ref_idx);
@@ -132,11 +132,10 @@ class PartitionSearch {
                            ? static_cast<const Pel*>(ref.weighted_luma)
                            : ref.planes.get<Pel>(0);
     const Pel* cur = ctx_.mb_src[0] + 8 * part_.y * 16 + 8 * part_.x;
-    const bool track = part_.whole() && ctx_.subblock_mode > 0;
     Found found;
     found.motion.ref_idx = ref_idx;
-    found.cost.distortion = search_integer_mv(me_, *ctx_.kernels, cur, plane, track, found.motion.mv);
-    if (track) update_records(ctx_, list, ref_idx, found.cost.distortion);
+    found.cost.distortion = search_integer_mv(me_, *ctx_.kernels, cur, plane, found.motion.mv);
+    if (part_.whole() && ctx_.subblock_mode > 0) update_records(ctx_, list, ref_idx, found.cost.distortion);
 
     Found& best = best_[list];
     if (best.motion.ref_idx >= 0 && found.cost.distortion >= runner_up_.total()) return false;

@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 
+#include "analysis/cheapest.h"
 #include "analysis/motion_comp.h"
 #include "analysis/mv_cost.h"
 
@@ -11,7 +12,7 @@ namespace {
 
 // Four strips side by side: full samples and the half samples to the right of them (b), below them (h) and
 // both (j). Row 3 holds the first row of the block that they were built for.
-constexpr int kPlaneStride = 128;
+constexpr int kPlaneStride = kHalfpelStride;
 constexpr int kOriginRow = 3 * kPlaneStride;
 constexpr int kPlaneSize = 22 * kPlaneStride;
 
@@ -19,9 +20,6 @@ enum StripPosition { G = 0, B = 32, H = 64, J = 96, kRight = 1, kBelow = kPlaneS
 
 // The samples whose average makes each fraction, by 4 x vertical + horizontal (clause 8.4.2.2.1). Full and
 // half positions have only one.
-struct SamplePair {
-  i16 first, second;
-};
 constexpr SamplePair kFraction[16] = {
     {G, G},          {G, B},          {B, B},          {G + kRight, B},           // G a b c
     {G, H},          {B, H},          {B, J},          {B, H + kRight},           // d e f g
@@ -153,34 +151,72 @@ class SubpelRefinement {
   template <int kStep>
   void refine() {
     const Position* const centre = best_;
-    for (int next : kRing) try_position<kStep == 1>(centre[kStep * next]);
+    u32 sads[8];
+    measure_ring<kStep>(sads);
+    if constexpr (kHadamard) {
+      for (int i = 0; i < 8; ++i)
+        try_position<kStep == 1>(centre[kStep * kRing[i]], static_cast<int>(sads[i]));
+    } else {
+      choose_by_sad<kStep>(sads);
+    }
   }
 
-  template <bool kQuarter>
-  void try_position(const Position& position) {
-    const Samples samples = samples_at(position);
+  template <int kStep>
+  void measure_ring(u32 sads[8]) {
     if (weighted_) {
-      fetch(block_, samples);
-      weight_luma_block(ctx_, block_, list_, ref_idx_, w_, h_);
+      for (int i = 0; i < 8; ++i) sads[i] = measure<kStep == 1>(kernels_.sad, best_[kStep * kRing[i]]);
+      return;
     }
-    int distortion = measure<kQuarter>(kernels_.sad, samples);
-    if constexpr (kHadamard) {
-      if (lowest_sad_ <= distortion * screen_ >> 6) return;
-      lowest_sad_ = std::min(lowest_sad_, distortion);
-      distortion = measure<kQuarter>(*ctx_.cost, samples);
+    SamplePair pairs[8];
+    for (int i = 0; i < 8; ++i) pairs[i] = best_[kStep * kRing[i]].samples;
+    kernels_.sad_of_eight[kStep == 1][search_shape(8 * w_, rows())](source_, planes_, pairs, sads);
+  }
+
+  template <int kStep>
+  void choose_by_sad(const u32 sads[8]) {
+    const Mv centre = vector(*best_);
+    int rate_x[3], rate_y[3];
+    for (int i = 0; i < 3; ++i) {
+      rate_x[i] =
+          (se_bits(centre.x + kStep * (i - 1) - predictor_.x) + 2 * ref_bits(ref_idx_)) * ctx_.lambda_mv;
+      rate_y[i] = se_bits(centre.y + kStep * (i - 1) - predictor_.y) * ctx_.lambda_mv;
     }
-    // Averages lose grain: with a strength set they must be better by more.
-    if (kQuarter && grain_) distortion += distortion * grain_ / 64;
+    const Position* tried[9] = {best_};
+    int rates[9] = {rate_};
+    Cheapest cheapest(distortion_ + rate_);
+#pragma GCC unroll 8
+    for (int n = 1; n <= 8; ++n) {
+      const int place = n <= 4 ? n - 1 : n;  // of three by three
+      tried[n] = best_ + kStep * kRing[n - 1];
+      rates[n] = rate_x[place % 3] + rate_y[place / 3];
+      cheapest.offer(n, with_grain_bias<kStep == 1>(static_cast<int>(sads[n - 1])) + rates[n]);
+    }
+    best_ = tried[cheapest.number()];
+    rate_ = rates[cheapest.number()];
+    distortion_ = cheapest.cost() - rate_;
+  }
+
+  // The SAD decides whether the dearer measures are taken.
+  template <bool kQuarter>
+  void try_position(const Position& position, int sad) {
+    if (lowest_sad_ <= sad * screen_ >> 6) return;
+    lowest_sad_ = std::min(lowest_sad_, sad);
+    int distortion = with_grain_bias<kQuarter>(measure<kQuarter>(*ctx_.cost, position));
     const int best = distortion_ + rate_;
     if (distortion >= best) return;  // whatever the vector costs
 
     const int vector_rate = rate(position), limit = best - vector_rate;
-    if constexpr (kHadamard)
-      if (chroma_) distortion = add_chroma(distortion, limit, vector(position));
+    if (chroma_) distortion = add_chroma(distortion, limit, vector(position));
     if (distortion >= limit) return;
     distortion_ = distortion;
     rate_ = vector_rate;
     best_ = &position;
+  }
+
+  // Averages lose grain: with a strength set they must be better by more.
+  template <bool kQuarter>
+  int with_grain_bias(int distortion) const {
+    return kQuarter && grain_ ? distortion + distortion * grain_ / 64 : distortion;
   }
 
   // The samples whose average is the prediction; the same ones twice where it needs no average.
@@ -191,21 +227,20 @@ class SubpelRefinement {
     return {planes_ + p.samples.first, planes_ + p.samples.second};
   }
 
-  // Only quarter positions are averages. Only a weighted prediction is built (in block_) before it is
-  // measured.
+  // Only quarter positions are averages. Only a weighted prediction is built before it is measured.
   template <bool kQuarter>
-  int measure(const typename KernelTable<Pel>::Dist& by, Samples s) const {
-    if (weighted_) return static_cast<int>(by.h[w_](source_, block_, 16, 16, rows()));
+  int measure(const typename KernelTable<Pel>::Dist& by, const Position& position) {
+    const Samples s = samples_at(position);
+    if (weighted_) {
+      fetch(block_, s);
+      weight_luma_block(ctx_, block_, list_, ref_idx_, w_, h_);
+      return static_cast<int>(by.h[w_](source_, block_, 16, 16, rows()));
+    }
     if (kQuarter) return static_cast<int>(by.avg[w_](source_, s.a, s.b, 16, kPlaneStride, rows()));
     return static_cast<int>(by.h[w_](source_, s.a, 16, kPlaneStride, rows()));
   }
 
-  void fetch(Pel* dst, Samples s) const {
-    if (s.a == s.b)
-      kernels_.copy_h[w_](dst, s.a, 16, kPlaneStride, rows());
-    else
-      kernels_.avg_h[w_](dst, s.a, s.b, 16, kPlaneStride, rows());
-  }
+  void fetch(Pel* dst, Samples s) const { kernels_.avg_h[w_](dst, s.a, s.b, 16, kPlaneStride, rows()); }
 
   void store_prediction() {
     Pel* dst = ctx_.pred_buf + kPredList0 + 256 * list_ + place();

@@ -10,6 +10,30 @@
 
 namespace h264 {
 
+// A place that the integer search tries: its distance in samples from the block that the vectors start at,
+// and what its vector costs.
+struct SearchOffer {
+  i32 offset, rate;
+};
+
+// The state of an integer search from one list of offers to the next.
+struct SearchScore {
+  i32 best;       // the lowest sum of SAD and rate so far
+  i32 enough;     // a sum below this ends the list
+  u16 minima[8];  // as track_partition_minima keeps them; of 16x16 blocks only
+};
+
+// A sub-sample prediction: the places in halfpel_planes of the two blocks whose average it is.
+struct SamplePair {
+  i16 first, second;
+};
+inline constexpr int kHalfpelStride = 128;
+
+// Index of the search kernels: 8x8, 8x16, 16x8, 16x16.
+static constexpr int search_shape(int width, int height) {
+  return (width == 16 ? 2 : 0) + (height == 16 ? 1 : 0);
+}
+
 template <class Pel>
 struct KernelTable {
   using Coef = std::conditional_t<sizeof(Pel) == 1, i16, i32>;
@@ -28,6 +52,12 @@ struct KernelTable {
   u32 (*wsad[4])(const Pel* cur, const Pel* ref, int rs, u16 parts[4], int w, int o, int rnd, int shift);
   // Keeps the least of each quarter, then of the left, right, top and bottom halves.
   void (*track_partition_minima)(const u16 costs[4], u16 minima[8]);
+  // Both for a list of offers, in order. Returns the first of those that cost least, or -1 when none is below
+  // score.best.
+  int (*best_offer[4])(const Pel* cur, const Pel* ref, int rs, const SearchOffer* offers, int count,
+                       SearchScore& score);
+  // The SADs of eight sub-sample predictions; cur has stride 16. [0] reads only the first block of each pair.
+  void (*sad_of_eight[2][4])(const Pel* cur, const Pel* planes, const SamplePair pairs[8], u32 sads[8]);
 
   // Statistics of a packed 16x16 block: the deviation from the means of its 4x4, 8x8 or 16x16 parts; the mean
   // and one and a half times the range.

@@ -119,6 +119,66 @@ INSTANTIATE_TEST_SUITE_P(Kernels, Tiers,
                                           testing::Values(8, 9, 10)),
                          case_name);
 
+// Offer by offer, with the portable kernels for single places.
+template <class Pel>
+int best_offer_in_turn(const KernelTable<Pel>& plain, int shape, const Inputs<Pel>& in,
+                       const std::vector<SearchOffer>& offers, SearchScore& score) {
+  int best = -1;
+  for (size_t i = 0; i < offers.size() && score.best >= score.enough; ++i) {
+    u16 parts[4];
+    const int sum = int(plain.sad_s16[shape](in.a, in.b + offers[i].offset, kStride, parts)) + offers[i].rate;
+    if (shape == search_shape(16, 16)) plain.track_partition_minima(parts, score.minima);
+    if (sum >= score.best) continue;
+    score.best = sum;
+    best = int(i);
+  }
+  return best;
+}
+
+TEST_P(Tiers, ListsOfOffers) {
+  each_input([]<class Pel>(const Pair<Pel>& t, Inputs<Pel>& in) {
+    for (int shape = 0; shape < 4; ++shape) {
+      std::vector<SearchOffer> offers(in.pick(1, 20));
+      for (SearchOffer& o : offers) o = {in.pick(-8, 8) * kStride + in.pick(-8, 8), in.pick(0, 3)};
+      SearchScore start{1 << 28, 0, {}};
+      std::fill_n(start.minima, 8, u16{0xffff});
+      SearchScore half = start;
+      best_offer_in_turn(t.plain, shape, in, {offers.begin(), offers.end() - offers.size() / 2}, half);
+      // To the end; up to a sum that the first half reaches; with that sum to beat.
+      for (auto [best, enough] : {std::pair{start.best, 0}, {start.best, half.best + 1}, {half.best, 0}}) {
+        for (const KernelTable<Pel>* table : {&t.plain, &t.fast}) {
+          SearchScore want = start;
+          want.best = best;
+          want.enough = enough;
+          SearchScore got = want;
+          EXPECT_EQ(best_offer_in_turn(t.plain, shape, in, offers, want),
+                    table->best_offer[shape](in.a, in.b, kStride, offers.data(), int(offers.size()), got));
+          EXPECT_EQ(want.best, got.best);
+          EXPECT_TRUE(std::ranges::equal(want.minima, got.minima));
+        }
+      }
+    }
+  });
+}
+
+TEST_P(Tiers, EightSubSamplePredictions) {
+  each_input([]<class Pel>(const Pair<Pel>& t, Inputs<Pel>& in) {
+    SamplePair pairs[8];
+    for (SamplePair& p : pairs) p = {i16(in.pick(-200, 600)), i16(in.pick(-200, 600))};
+    for (int w : {8, 16})
+      for (int h : {8, 16})
+        for (int averaged = 0; averaged < 2; ++averaged)
+          for (const KernelTable<Pel>* table : {&t.plain, &t.fast}) {
+            u32 sads[8];
+            table->sad_of_eight[averaged][search_shape(w, h)](in.a, in.b, pairs, sads);
+            for (int i = 0; i < 8; ++i) {
+              const Pel *first = in.b + pairs[i].first, *second = averaged ? in.b + pairs[i].second : first;
+              EXPECT_EQ(t.plain.sad.avg[w / 8](in.a, first, second, 16, kHalfpelStride, h), sads[i]);
+            }
+          }
+  });
+}
+
 TEST_P(Tiers, DistortionMeasures) {
   each_input([]<class Pel>(const Pair<Pel>& t, Inputs<Pel>& in) {
     for (auto set : {&KernelTable<Pel>::sad, &KernelTable<Pel>::ssd, &KernelTable<Pel>::satd}) {

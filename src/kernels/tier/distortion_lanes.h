@@ -219,20 +219,44 @@ u32 sad_s16_lanes(const Pel* cur, const Pel* ref, int rs, u16*) {
   return Sad::measure(Rows<V, Pel, Width, 16>{cur}, Rows<V, Pel, Width>{ref, rs}, Height);
 }
 
+// Stores the sums of the four quarters at once, as their reader loads them, and returns their total.
+inline u32 store_quarters(I32x4 quarters, u16 parts[4]) {
+  pack_unsigned(quarters, quarters).store_half(parts);
+  return total(quarters);
+}
+
 inline u32 sad_16x16_s16_parts_lanes(const u8* cur, const u8* ref, int rs, u16 parts[4]) {
   using Current = Rows<Bytes<16>, u8, 16, 16>;
   using Reference = Rows<Bytes<16>, u8, 16>;
   const auto top = sum_distances(Current{cur}, Reference{ref, rs}, 8);
   const auto bottom = sum_distances(Current{cur + 128}, Reference{ref + 8 * rs, rs}, 8);
-  const __m128i quarters = fold(pack(top, bottom)).v;  // a quarter and a zero, four times
-  _mm_storel_epi64(reinterpret_cast<__m128i*>(parts), _mm_packs_epi32(quarters, quarters));
-  return total(I32x4{quarters});
+  return store_quarters(as_pairs(fold(pack(top, bottom))), parts);  // a quarter and a zero, four times
 }
 
+// Differences of eight rows, added up column by column.
+template <class V>
+[[gnu::always_inline]] inline V column_distances(const u16* cur, const u16* ref, int rs) {
+  return sum_vectors<V>(Rows<V, u16, V::kLanes, 16>{cur}, Rows<V, u16, V::kLanes>{ref, rs}, 8,
+                        [](V c, V r) { return magnitude(c - r); });
+}
+
+// A quarter of 10-bit samples sums up to less than 2^16.
 inline u32 sad_16x16_s16_parts_lanes(const u16* cur, const u16* ref, int rs, u16 parts[4]) {
-  return sum_quarters(cur, ref, rs, parts, [=](const u16* c, const u16* r) {
-    return sad_s16_lanes<u16, 8, 8>(c, r, rs, nullptr);
-  });
+  using V = Lanes<16>;
+  const auto both_halves = [&](int x) {  // sums of the upper rows in the even lanes, of the lower in the odd
+    const V top = column_distances<V>(cur + x, ref + x, rs);
+    const V bottom = column_distances<V>(cur + 128 + x, ref + 8 * rs + x, rs);
+    return as_pairs(interleave_low(top, bottom) + interleave_high(top, bottom));
+  };
+#ifdef __AVX2__
+  const I32x8 both = both_halves(0);
+  const I32x4 left = low_half(both), right = high_half(both);
+#else
+  const I32x4 left = both_halves(0), right = both_halves(8);
+#endif
+  const I32x4 pairs = interleave_low32(left, right) + interleave_high32(left, right);
+  const I32x4 sums = pairs + interleave_high64(pairs, pairs);
+  return store_quarters(interleave_low64(sums & I32x4::splat(0xFFFF), shift_unsigned(sums, 16)), parts);
 }
 
 }  // namespace

@@ -126,75 +126,85 @@ void filter_i8x8_refs_lanes(Pel* top, Pel* left, bool corner_available, bool top
   if (corner_available) top[-1] = left[-1] = static_cast<Pel>(smooth3(above, corner, beside));
 }
 
-#ifdef __SSSE3__
+// Sixteen samples in as few stores as can be: a load that spans several has to wait for them.
+inline void store_line(u8* p, I16x8 low, I16x8 high) { pack_bytes(low, high).store(p); }
+inline void store_line(u16* p, I16x8 low, I16x8 high) { store_both(low, high, p, p + 8); }
 
-// 4x4 blocks of 8-bit samples: the processor picks a whole prediction out of its taps at once.
-
-inline __m128i load_bytes(const u8* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
-inline void store_bytes(u8* p, __m128i v) { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), v); }
-
-inline void intra4x4_begin_lanes(Intra4x4SadState<u8>& state, const u8* top, const u8* left, const u8* src,
-                                 u8* out) {
+template <class Pel>
+inline void intra4x4_begin_lanes(Intra4x4SadState<Pel>& state, const Pel* top, const Pel* left,
+                                 const Pel* src, Pel* out) {
   state.src = src;
   state.out = out;
-  const __m128i below = _mm_shuffle_epi8(
-      _mm_loadu_si32(left), _mm_setr_epi8(3, 2, 1, 0, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1));
-  const __m128i above = _mm_slli_si128(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(top - 1)), 4);
-  const __m128i last = _mm_slli_si128(_mm_cvtsi32_si128(top[7]), 12);
-  const __m128i line = _mm_or_si128(_mm_or_si128(below, above), last);
-  const __m128i before =
-      _mm_shuffle_epi8(line, _mm_setr_epi8(0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14));
-  const __m128i after =
-      _mm_shuffle_epi8(line, _mm_setr_epi8(1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 12, 13, 14, 15));
-  // The processor's average rounds up; taking off the odd bit first makes (a + 2b + c + 2) >> 2 of two.
-  const __m128i odd = _mm_and_si128(_mm_xor_si128(before, after), _mm_set1_epi8(1));
-  const __m128i outer = _mm_sub_epi8(_mm_avg_epu8(before, after), odd);
-  store_bytes(state.taps[kTapSample], line);
-  store_bytes(state.taps[kTapAverage], _mm_avg_epu8(line, after));
-  store_bytes(state.taps[kTapSmooth], _mm_avg_epu8(outer, line));
+  const I16x8 above = I16x8::load(top, top + 4);  // in the pieces that the caller has just written
+  const I16x8 a = window<4>(reverse(I16x8::load_half(left)), window<7>(I16x8::splat(top[-1]), above));
+  const I16x8 b = window<3>(above, I16x8::splat(top[7]));
+  const I16x8 after_a = window<1>(a, b), after_b = window<1>(b, b);
+  store_line(state.taps[kTapSample], a, b);
+  store_line(state.taps[kTapAverage], rounded_average(a, after_a), rounded_average(b, after_b));
+  store_line(state.taps[kTapSmooth], smooth3(window<7>(I16x8::splat(left[3]), a), a, after_a),
+             smooth3(window<7>(a, b), b, after_b));
 }
 
-// Which bytes of one row of taps a prediction takes; the top bit leaves a byte out.
-template <int Mode, int Row>
+#ifdef __SSSE3__
+
+// 4x4 blocks: the processor picks a prediction out of its taps, sixteen bytes at once.
+
+// Which bytes of vector From of the taps go into vector To of a prediction; the top bit leaves a byte out.
+template <class Pel, int Mode, int To, int From>
 struct Intra4x4Selection {
   alignas(16) u8 at[16] = {};
   bool used = false;
   constexpr Intra4x4Selection() {
+    constexpr int kSize = sizeof(Pel);
     const Intra4x4Pattern<Mode> pattern;
     for (int i = 0; i < 16; ++i) {
-      const bool here = pattern.tap[i] / 16 == Row;
-      at[i] = here ? pattern.tap[i] % 16 : 0x80;
+      const int byte = pattern.tap[(16 * To + i) / kSize] * kSize + i % kSize;
+      const bool here = byte / 16 == From;
+      at[i] = static_cast<u8>(here ? byte % 16 : 0x80);
       used = used || here;
     }
   }
 };
 
-template <int Mode, int Row>
-inline __m128i select_taps(const Intra4x4SadState<u8>& state) {
-  static constexpr Intra4x4Selection<Mode, Row> kSelection;
-  if constexpr (!kSelection.used) return _mm_setzero_si128();
-  return _mm_shuffle_epi8(load_bytes(state.taps[Row]), load_bytes(kSelection.at));
+template <int Mode, int To, int From = 0, class Pel>
+inline I16x8 select_taps(const Intra4x4SadState<Pel>& state) {
+  if constexpr (16 * From == sizeof state.taps) {
+    return I16x8::splat(0);
+  } else {
+    static constexpr Intra4x4Selection<Pel, Mode, To, From> kSelection;
+    const I16x8 others = select_taps<Mode, To, From + 1>(state);
+    if constexpr (!kSelection.used) return others;
+    const I16x8 taps{U8x16::load(reinterpret_cast<const u8*>(&state.taps) + 16 * From).v};
+    return others | shuffle(taps, U8x16::load(kSelection.at));
+  }
 }
 
-template <int Mode>
-inline __m128i intra4x4_prediction(const Intra4x4SadState<u8>& state) {
-  return _mm_or_si128(
-      _mm_or_si128(select_taps<Mode, kTapSample>(state), select_taps<Mode, kTapAverage>(state)),
-      select_taps<Mode, kTapSmooth>(state));
+template <int Mode, class Pel>
+inline void store_prediction(Pel* dst, const Intra4x4SadState<Pel>& state) {
+  if constexpr (sizeof(Pel) == 1) {
+    U8x16{select_taps<Mode, 0>(state).v}.store(dst);
+  } else {
+    store_line(dst, select_taps<Mode, 0>(state), select_taps<Mode, 1>(state));
+  }
 }
 
-template <int Mode>
-void pred_4x4_lanes(u8* dst, const u8* top, const u8* left) {
-  Intra4x4SadState<u8> state;
-  intra4x4_begin_lanes(state, top, left, nullptr, dst);
-  store_bytes(dst, intra4x4_prediction<Mode>(state));
+template <class Pel, int Mode>
+void pred_4x4_lanes(Pel* dst, const Pel* top, const Pel* left) {
+  Intra4x4SadState<Pel> state;
+  intra4x4_begin_lanes<Pel>(state, top, left, nullptr, dst);
+  store_prediction<Mode>(dst, state);
 }
 
-template <int Mode>
-u32 intra4x4_sad_lanes(Intra4x4SadState<u8>& state) {
-  const __m128i pred = intra4x4_prediction<Mode>(state);
-  store_bytes(state.pred, pred);
-  return total(I32x4{_mm_sad_epu8(pred, load_bytes(state.src))});
+template <class Pel, int Mode>
+u32 intra4x4_sad_lanes(Intra4x4SadState<Pel>& state) {
+  const Pel *const src = state.src, *const pred = state.pred;
+  store_prediction<Mode>(state.pred, state);
+  if constexpr (sizeof(Pel) == 1) {
+    return total_of_pairs(distances(U8x16::load(pred), U8x16::load(src)));
+  } else {
+    const auto half = [&](int at) { return magnitude(I16x8::load(pred + at) - I16x8::load(src + at)); };
+    return total(multiply_add(half(0) + half(8), I16x8::splat(1)));
+  }
 }
 
 #endif

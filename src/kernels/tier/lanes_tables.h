@@ -28,6 +28,14 @@ constexpr void set_weights(KernelTable<Pel>& t) {
   t.weight_bi[Width / 8] = weight_bi_lanes<Pel, Depth, Width>;
 }
 
+template <int Width, int Height, class Pel>
+constexpr void set_lanes_search(KernelTable<Pel>& t) {
+  constexpr u32 (*kWithParts)(const Pel*, const Pel*, int, u16*) = sad_16x16_s16_parts_lanes;
+  constexpr auto kSad16 = Width + Height == 32 ? kWithParts : sad_s16_lanes<Pel, Width, Height>;
+  set_search_kernels<Width, Height, kSad16, track_partition_minima_lanes, measure_lanes<Sad, Pel, Width>,
+                     measure_average_lanes<Sad, Pel, Width>>(t);
+}
+
 template <class Pel, int Depth>
 constexpr KernelTable<Pel> lanes_table() {
   KernelTable<Pel> t = plain_table<Pel, Depth>();
@@ -46,10 +54,10 @@ constexpr KernelTable<Pel> lanes_table() {
     t.avg_h[1] = avg_wxh_lanes<8>;
     t.avg_h[2] = avg_wxh_lanes<16>;
   }
-  t.sad_s16[0] = sad_s16_lanes<Pel, 8, 8>;
-  t.sad_s16[1] = sad_s16_lanes<Pel, 8, 16>;
-  t.sad_s16[2] = sad_s16_lanes<Pel, 16, 8>;
-  t.sad_s16[3] = sad_16x16_s16_parts_lanes;
+  set_lanes_search<8, 8>(t);
+  set_lanes_search<8, 16>(t);
+  set_lanes_search<16, 8>(t);
+  set_lanes_search<16, 16>(t);
   t.mad_16x16[0] = mad_16x16_by4_lanes<Pel>;
   t.track_partition_minima = track_partition_minima_lanes;
   t.fdct_8x8 = fdct_8x8_lanes;
@@ -81,11 +89,11 @@ constexpr KernelTable<Pel> lanes_table() {
 }
 
 #ifdef __SSSE3__
-template <int Mode>
-constexpr void set_4x4_mode(KernelTableIntra<u8>& t) {
-  t.sad[Mode] = intra4x4_sad_lanes<Mode>;
+template <int Mode, class Pel>
+constexpr void set_4x4_mode(KernelTableIntra<Pel>& t) {
+  t.sad[Mode] = intra4x4_sad_lanes<Pel, Mode>;
   // Plain copies serve the two simplest modes as well.
-  if (Mode != kIntraVertical && Mode != kIntraHorizontal) t.i4x4[Mode] = pred_4x4_lanes<Mode>;
+  if (Mode != kIntraVertical && Mode != kIntraHorizontal) t.i4x4[Mode] = pred_4x4_lanes<Pel, Mode>;
 }
 #endif
 
@@ -104,17 +112,15 @@ constexpr KernelTableIntra<Pel> lanes_intra_table() {
   t.chroma444[kIChromaPlane] = pred_plane_lanes<Pel, Depth, 16, 16>;
   t.filter_i8x8_refs = filter_i8x8_refs_lanes<Pel>;
 #ifdef __SSSE3__
-  if constexpr (sizeof(Pel) == 1) {
-    t.begin = intra4x4_begin_lanes;
-    set_4x4_mode<kIntraVertical>(t);
-    set_4x4_mode<kIntraHorizontal>(t);
-    set_4x4_mode<kIntraDiagDownLeft>(t);
-    set_4x4_mode<kIntraDiagDownRight>(t);
-    set_4x4_mode<kIntraVerticalRight>(t);
-    set_4x4_mode<kIntraHorizontalDown>(t);
-    set_4x4_mode<kIntraVerticalLeft>(t);
-    set_4x4_mode<kIntraHorizontalUp>(t);
-  }
+  t.begin = intra4x4_begin_lanes<Pel>;
+  set_4x4_mode<kIntraVertical>(t);
+  set_4x4_mode<kIntraHorizontal>(t);
+  set_4x4_mode<kIntraDiagDownLeft>(t);
+  set_4x4_mode<kIntraDiagDownRight>(t);
+  set_4x4_mode<kIntraVerticalRight>(t);
+  set_4x4_mode<kIntraHorizontalDown>(t);
+  set_4x4_mode<kIntraVerticalLeft>(t);
+  set_4x4_mode<kIntraHorizontalUp>(t);
 #endif
   return t;
 }

@@ -7,6 +7,7 @@
 #include "kernels/tier/distortion.h"
 #include "kernels/tier/interpolation.h"
 #include "kernels/tier/intra.h"
+#include "kernels/tier/search.h"
 #include "kernels/tier/statistics.h"
 #include "kernels/tier/transform8x8.h"
 
@@ -59,6 +60,13 @@ constexpr void set_block_members(KernelTable<Pel>& t) {
   t.weight_bi[kIndex] = weight_bi<Pel, Depth, Width>;
 }
 
+template <int Width, int Height, class Pel>
+constexpr void set_plain_search(KernelTable<Pel>& t) {
+  constexpr auto kSad16 = Width + Height == 32 ? sad_16x16_s16_parts<Pel> : sad_s16<Pel, Width, Height>;
+  set_search_kernels<Width, Height, kSad16, track_partition_minima, sad_wxh<Pel, Width>,
+                     measure_average<Pel, Width, sad_wxh<Pel, Width>>>(t);
+}
+
 template <class Pel, int Depth>
 constexpr KernelTable<Pel> plain_table() {
   using Coef = typename KernelTable<Pel>::Coef;
@@ -66,10 +74,10 @@ constexpr KernelTable<Pel> plain_table() {
   t.sad = sample_distortion_set<Pel, sad_wxh<Pel, 4>, sad_wxh<Pel, 8>, sad_wxh<Pel, 16>>();
   t.ssd = sample_distortion_set<Pel, ssd_wxh<Pel, 4>, ssd_wxh<Pel, 8>, ssd_wxh<Pel, 16>>();
   t.satd = distortion_set<Pel, satd_wxh<Pel, 4>, satd_wxh<Pel, 8>, satd_wxh<Pel, 16>>();
-  t.sad_s16[0] = sad_s16<Pel, 8, 8>;
-  t.sad_s16[1] = sad_s16<Pel, 8, 16>;
-  t.sad_s16[2] = sad_s16<Pel, 16, 8>;
-  t.sad_s16[3] = sad_16x16_s16_parts<Pel>;
+  set_plain_search<8, 8>(t);
+  set_plain_search<8, 16>(t);
+  set_plain_search<16, 8>(t);
+  set_plain_search<16, 16>(t);
   t.wsad[0] = wsad<Pel, Depth, 8, 8>;
   t.wsad[1] = wsad<Pel, Depth, 8, 16>;
   t.wsad[2] = wsad<Pel, Depth, 16, 8>;
