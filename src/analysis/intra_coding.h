@@ -4,6 +4,7 @@
 
 #include "analysis/coefficients.h"
 #include "analysis/mb_context.h"
+#include "analysis/rd_cost.h"
 
 namespace h264 {
 
@@ -12,9 +13,9 @@ namespace h264 {
 template <class Pel>
 bool code_intra16x16(MbEncoderContext<Pel>& ctx, u32 types);
 template <class Pel>
-bool code_intra8x8(MbEncoderContext<Pel>& ctx, u32 types);
+bool code_intra8x8(MbEncoderContext<Pel>& ctx, u32 types, IntraBudget budget = {});
 template <class Pel>
-bool code_intra4x4(MbEncoderContext<Pel>& ctx, u32 types);
+bool code_intra4x4(MbEncoderContext<Pel>& ctx, u32 types, IntraBudget budget = {});
 
 // False when a level can't be written at this quantiser.
 template <class Pel>

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "analysis/cheapest.h"
 #include "analysis/coefficients.h"
 #include "analysis/intra_coding.h"
 #include "analysis/intra_search.h"
@@ -15,7 +16,6 @@ constexpr u8 kModeOrder[] = {kIntraVertical,      kIntraDiagDownLeft,  kIntraVer
                              kIntraHorizontal,    kIntraHorizontalUp,  kIntraDiagDownRight,
                              kIntraVerticalRight, kIntraHorizontalDown};
 
-// Without DC, which is always possible.
 // The distortion above which one block of the macroblock makes intra coding hopeless.
 i32 give_up_cost(const MbContext& ctx, int part) {
   if (!ctx.fast_intra || ctx.best_me_cost >= kMaxCost) return kMaxCost;
@@ -34,26 +34,10 @@ void store_modes(MbRecord& rec, int block, int size, int mode, int probable) {
 // What the mode search of a block found.
 template <class Pel>
 struct ModeChoice {
-  int mode = kIntraDc;
-  i32 cost = kMaxCost;
-  const Pel* pred = nullptr;
+  int mode;
+  i32 cost;
+  const Pel* pred;
 };
-
-// Goes on with kernels that predict and measure at once, for 4x4 blocks and plain SAD. out: place for a
-// prediction.
-template <class Pel>
-void search_by_sad(const KernelTableIntra<Pel>& intra, ModeChoice<Pel>& best, const Pel* src,
-                   BlockEdge<Pel, 4>& edge, u32 modes, Pel* out) {
-  Intra4x4SadState<Pel> state;
-  intra.begin(state, edge.top(), edge.left(), src, out);
-  for (int mode : kModeOrder) {
-    if (!(modes >> mode & 1)) continue;
-    const i32 cost = static_cast<i32>(intra.sad[mode](state));
-    if (cost >= best.cost) continue;
-    best = {mode, cost, out};
-    intra.store_pred(state);
-  }
-}
 
 // enable: the modes allowed. The most probable one gets a bonus.
 template <class Pel, int Size>
@@ -86,17 +70,26 @@ ModeChoice<Pel> search_modes(MbEncoderContext<Pel>& ctx, const Pel* src, BlockEd
     for (int mode : kModeOrder)
       if (others >> mode & 1) predict(mode, top, left);
 
-  ModeChoice<Pel> best;
+  Cheapest cheapest(kMaxCost);
   const auto measure = ctx.cost->packed[Size / 8];
-  const Pel* pred = ctx.pred_buf;
-  for (int i = 0; i < count; ++i, pred += kPlace) {
-    const int mode = order[i];
-    const i32 cost = static_cast<i32>(measure(src, pred)) - (mode == probable ? bonus : 0);
-    if (cost < best.cost) best = {mode, cost, pred};  // an earlier mode wins a tie
+  for (int i = 0; i < count; ++i)
+    cheapest.offer(
+        i, static_cast<i32>(measure(src, ctx.pred_buf + i * kPlace)) - (order[i] == probable ? bonus : 0));
+  if constexpr (Size == 4) {
+    if (by_sad) {  // goes on with kernels that predict and measure at once
+      Intra4x4SadState<Pel> state;
+      ctx.intra->begin(state, top, left, src, next);
+#pragma GCC unroll 8
+      for (int mode : kModeOrder) {
+        if (!(others >> mode & 1)) continue;
+        cheapest.offer(count, static_cast<i32>(ctx.intra->sad[mode](state)));
+        ctx.intra->store_pred(state);
+        state.out += kPlace;
+        order[count++] = static_cast<u8>(mode);
+      }
+    }
   }
-  if constexpr (Size == 4)
-    if (by_sad) search_by_sad(*ctx.intra, best, src, edge, others, next);
-  return best;
+  return {order[cheapest.number()], cheapest.cost(), ctx.pred_buf + cheapest.number() * kPlace};
 }
 
 template <class Pel>
@@ -121,7 +114,7 @@ void finish_record(LumaCodingRecord<Pel>& luma, const MbRecord& rec, int cbp, u3
 }  // namespace
 
 template <class Pel>
-bool code_intra8x8(MbEncoderContext<Pel>& ctx, u32 types) {
+bool code_intra8x8(MbEncoderContext<Pel>& ctx, u32 types, IntraBudget budget) {
   const IntraNeighbours mb = intra_neighbours(ctx);
   if (mb.split_corner()) return false;
   const MbEdge<Pel> mb_samples = mb_edge(ctx, 0);
@@ -143,7 +136,11 @@ bool code_intra8x8(MbEncoderContext<Pel>& ctx, u32 types) {
 
     store_modes(*ctx.cur_rec, first, 8, best.mode, probable);
     TqLumaBlock<Pel> block = block_record(luma, src, best.pred, 8 * x, 8 * y, 64 * k);
-    if (!ctx.tq->intra8x8(block, ctx.qp_luma8x8)) continue;
+    const bool coded = ctx.tq->intra8x8(block, ctx.qp_luma8x8);
+    budget.spend(ctx.kernels->ssd.h[1](block.recon, src, 16, 8, 8), best.mode == probable,
+                 coded ? block.levels : nullptr);
+    if (budget.exhausted()) return false;
+    if (!coded) continue;
     cbp |= 1 << k;
     coded_mask |= 0x8000u >> first;
   }
@@ -154,7 +151,7 @@ bool code_intra8x8(MbEncoderContext<Pel>& ctx, u32 types) {
 }
 
 template <class Pel>
-bool code_intra4x4(MbEncoderContext<Pel>& ctx, u32 types) {
+bool code_intra4x4(MbEncoderContext<Pel>& ctx, u32 types, IntraBudget budget) {
   const IntraNeighbours mb = intra_neighbours(ctx);
   const MbEdge<Pel> mb_samples = mb_edge(ctx, 0);
   LumaCodingRecord<Pel>& luma = ctx.trial_luma();
@@ -174,7 +171,11 @@ bool code_intra4x4(MbEncoderContext<Pel>& ctx, u32 types) {
 
     store_modes(*ctx.cur_rec, i, 4, best.mode, probable);
     TqLumaBlock<Pel> block = block_record(luma, src + 16 * i, best.pred, 4 * x, 4 * y, 16 * i);
-    if (!ctx.tq->intra4x4(block, ctx.qp_luma4x4)) continue;
+    const bool coded = ctx.tq->intra4x4(block, ctx.qp_luma4x4);
+    budget.spend(ctx.kernels->ssd.h[0](block.recon, block.src, 16, 4, 4), best.mode == probable,
+                 coded ? block.levels : nullptr);
+    if (budget.exhausted()) return false;
+    if (!coded) continue;
     cbp |= 1 << ((x >> 1) + 2 * (y >> 1));
     coded_mask |= 0x8000u >> i;
   }
@@ -193,9 +194,9 @@ void mark_cavlc_blocks(LumaCodingRecord<Pel>& luma) {
   }
 }
 
-#define INSTANTIATE(Pel)                                    \
-  template bool code_intra8x8(MbEncoderContext<Pel>&, u32); \
-  template bool code_intra4x4(MbEncoderContext<Pel>&, u32); \
+#define INSTANTIATE(Pel)                                                 \
+  template bool code_intra8x8(MbEncoderContext<Pel>&, u32, IntraBudget); \
+  template bool code_intra4x4(MbEncoderContext<Pel>&, u32, IntraBudget); \
   template void mark_cavlc_blocks(LumaCodingRecord<Pel>&)
 INSTANTIATE(u8);
 INSTANTIATE(u16);

@@ -145,6 +145,34 @@ void copy_source(MbEncoderContext<Pel>& ctx) {
   }
 }
 
+// Asks for samples that macroblocks further right will need: the processor doesn't foresee a walk along so
+// many rows at once. The macroblocks that share a cache line each ask for a part of the rows.
+// All of this is inlined by force: g++ drops calls of functions that do nothing but prefetch.
+template <int Width, class Pel>
+[[gnu::always_inline]] inline void prefetch_ahead(const Pel* block, ptrdiff_t stride, int rows,
+                                                  unsigned column) {
+  constexpr int kLine = 64 / sizeof(Pel), kSharing = kLine / Width;
+  const int count = rows / kSharing;
+  const Pel* at = block + column % kSharing * count * stride + 2 * kLine;
+  for (int y = 0; y < count; ++y) __builtin_prefetch(at + y * stride);
+}
+
+template <int Width, class Pel>
+[[gnu::always_inline]] inline void prefetch_plane(const MbEncoderContext<Pel>& ctx, int plane) {
+  const unsigned column = ctx.mb_x / 16;
+  const int rows = mb_height_of(ctx, plane);
+  const ptrdiff_t stride = geometry(ctx, plane).stride << ctx.field_mb, at = mb_offset(ctx, plane);
+  prefetch_ahead<Width>(ctx.src_plane[plane] + at, stride, rows, column);
+  prefetch_ahead<Width>(ctx.rec_plane[plane] + at, stride, rows, column);
+  if (!ctx.inter_slice) return;
+  // The row above has searched the first rows of the references already; few vectors leave the first one.
+  const ptrdiff_t unseen = at + (plane ? 1 : 6) * stride;
+  for (int list = 0; list <= ctx.b_slice; ++list)
+    for (int i = 0; i < std::min(ctx.num_ref_active[list], plane ? 1 : kSearchSlots); ++i)
+      prefetch_ahead<Width>(ctx.ref_list[list][i]->planes.template get<Pel>(plane) + unseen, stride, rows,
+                            column);
+}
+
 template <class Pel>
 void denoise_source(MbEncoderContext<Pel>& ctx) {
   const EncSettings& s = *ctx.settings;
@@ -283,6 +311,8 @@ void begin_mb(MbEncoderContext<Pel>& ctx, int mb_addr) {
   ctx.best_mb_flags = ctx.cur_rec->flags | kMbIntra16x16;
   select_references(ctx);
 
+  prefetch_plane<16>(ctx, 0);
+  for (int plane = 1; plane < plane_count(ctx); ++plane) prefetch_plane<8>(ctx, plane);
   copy_source(ctx);
   clamp_dark_samples(ctx.mb_src[0], ctx.settings->BlackLevel, 1 << (ctx.coding->bit_depth - 8));
   denoise_source(ctx);

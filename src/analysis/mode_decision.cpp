@@ -13,6 +13,7 @@ namespace {
 
 constexpr i32 kNoCost = (1 << 30) - 1;  // above every cost, so that the first candidate wins
 constexpr int kEveryPartition = 4;
+constexpr int kFewestIntraBits = 6;
 
 template <class Pel>
 void reset_decision(MbEncoderContext<Pel>& ctx) {
@@ -152,17 +153,18 @@ void try_intra_luma(MbEncoderContext<Pel>& ctx, u32 types, const ChromaCost& chr
   const auto worth_trying = [&] {
     return !ctx.fast_intra || ctx.best_bits == kMaxCost || ctx.kept_luma().cbp;
   };
-  if ((types & kAllow8x8) && worth_trying() && code_intra8x8(ctx, types))
+  if ((types & kAllow8x8) && worth_trying() && code_intra8x8(ctx, types, {ctx, chroma, 8}))
     mode_rd_cost(ctx, kMbIntraNxN | kMbTransform8x8, 32, chroma);
-  if ((types & kAllow4x4) && worth_trying() && code_intra4x4(ctx, types))
+  if ((types & kAllow4x4) && worth_trying() && code_intra4x4(ctx, types, {ctx, chroma, 4}))
     mode_rd_cost(ctx, kMbIntraNxN, 32, chroma);
 }
 
 template <class Pel>
 void decide_intra(MbEncoderContext<Pel>& ctx, u32 types) {
+  if (ctx.fast_intra && ctx.best_bits < kFewestIntraBits) return;
   if (!code_chroma(ctx)) return;
   const ChromaCost chroma = ctx.chroma_format ? chroma_cost(ctx, true) : ChromaCost{};
-  if (ctx.fast_intra && ctx.best_bits < std::max(2 * chroma.bits, 6)) return;
+  if (ctx.fast_intra && ctx.best_bits < 2 * chroma.bits) return;
   try_intra_luma(ctx, types, chroma);
   // Every macroblock has a way to be coded, also where the settings leave it none.
   if (ctx.best_cost == kNoCost && code_intra16x16(ctx, kAllow16x16))

@@ -33,6 +33,7 @@ void predict_luma_block(MbEncoderContext<Pel>& ctx, Pel* dst, const MotionEntry&
                    static_cast<ptrdiff_t>(ctx.mb_y_field + 8 * y + (e.mv.y >> 2)) * stride + ctx.mb_x +
                    8 * x + (e.mv.x >> 2);
   dst += 8 * y * 16 + 8 * x;
+  if (!fx && !fy) return ctx.kernels->copy_h[w](dst, src, 16, stride, 8 * h);
   for (int column = 0; column < 8 * w; column += 8)
     ctx.kernels->luma_qpel[1][kind](dst + column, src + column, 8 * h, stride, fx == 3, fy == 3);
 }

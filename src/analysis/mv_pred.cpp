@@ -25,13 +25,13 @@ inline const NeighbourBlock& diagonal_block(const MbNeighbourhood& ctx, int x, i
 }
 
 // The neighbour that a 16x8 or 8x16 partition takes its vector from when the references agree.
-const MotionEntry& directional(const MvNeighbours& n, int x, int y, bool wide) {
+MotionEntry directional(const MvNeighbours& n, int x, int y, bool wide) {
   if (wide) return y == 0 ? n.b : n.a;
   return x == 0 ? n.a : n.c;
 }
 
 // Motion of a macroblock of the other kind, frame or field, in the units of the current one.
-MotionEntry converted(const MbNeighbourhood& ctx, MotionEntry e) {
+[[gnu::noinline]] MotionEntry converted(const MbNeighbourhood& ctx, MotionEntry e) {
   if (ctx.field_mb) {
     e.mv.y /= 2;
     if (e.ref_idx > 0) e.ref_idx *= 2;
@@ -99,7 +99,7 @@ MvNeighbours partition_neighbours(const MbNeighbourhood& ctx, int list, int x, i
 Mv predict_partition_vector(const MbNeighbourhood& ctx, int list, int ref_idx, int x, int y, int w, int h) {
   const MvNeighbours n = partition_neighbours(ctx, list, x, y, w);
   const bool half = w + h == 6;  // 16x8 or 8x16
-  if (const MotionEntry& e = directional(n, x, y, w == 4); half && e.ref_idx == ref_idx) return e.mv;
+  if (const MotionEntry e = directional(n, x, y, w == 4); half && e.ref_idx == ref_idx) return e.mv;
   return select_mv_predictor(n, ref_idx);
 }
 
@@ -107,11 +107,19 @@ void predict_motion_vector(MbContext& ctx, int x, int y, int w, int h) {
   const int block = 8 * y + 2 * x;
   const NeighbourBlock& c = diagonal_block(ctx, 2 * x, 2 * y, 2 * w);
   for (int list = 0; list <= ctx.b_slice; ++list) {
-    const MvNeighbours n = mv_neighbours(ctx, list, ctx.nb_left[block], ctx.nb_top[block], c);
-    for (int i = 0; i < ctx.num_ref_active[list]; ++i) {
-      const bool follows = w + h == 3 && directional(n, x, y, w == 2).ref_idx == i;
-      ctx.mvp_table[list][i] = follows ? directional(n, x, y, w == 2).mv : select_mv_predictor(n, i);
-    }
+    const MvNeighbours n = gather<false>(ctx, list, ctx.nb_left[block], ctx.nb_top[block], c);
+    // The median, but for a reference that just one neighbour has, or the one in the partition's direction.
+    Mv* const table = ctx.mvp_table[list];
+    std::fill_n(table, ctx.num_ref_active[list], median(n));
+    const auto follow = [table](MotionEntry e) {
+      if (e.ref_idx >= 0) table[e.ref_idx] = e.mv;
+    };
+    const bool ab = n.a.ref_idx == n.b.ref_idx, ac = n.a.ref_idx == n.c.ref_idx,
+               bc = n.b.ref_idx == n.c.ref_idx;
+    if (!ab && !ac) follow(n.a);
+    if (!ab && !bc) follow(n.b);
+    if (!ac && !bc) follow(n.c);
+    if (w + h == 3) follow(directional(n, x, y, w == 2));
   }
 }
 

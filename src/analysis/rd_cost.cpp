@@ -67,19 +67,23 @@ int motion_cost(const MbContext& ctx, const MotionCandidateRecord& m) {
   return 2 * bits;
 }
 
+constexpr int kHeaderCost = 14, kMissedModeCost = 6, kCodedBlockCost = 2;
+
+int mode_flags_cost(bool transform8x8) { return transform8x8 ? 8 : 32; }
+
 int intra_modes_cost(const u8 modes[16][2], bool transform8x8) {
   int missed = 0;
   for (int i = 0; i < 16; ++i) {
     const bool first = !(i & 5);  // of its 8x8 block
     if (!transform8x8 || first) missed += modes[i][0] != modes[i][1];
   }
-  return 6 * missed + (transform8x8 ? 8 : 32);
+  return kMissedModeCost * missed + mode_flags_cost(transform8x8);
 }
 
 template <class Pel>
 int header_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
   const LumaCodingRecord<Pel>& luma = ctx.trial_luma();
-  int cost = 14;
+  int cost = kHeaderCost;
   if (flags & kMbIntra16x16) cost = 4 + (luma.dc_coded ? block_cost(luma.dc_levels) : 0);
   if (ctx.inter_slice)
     cost += (flags & kMbIntra ? 6 << ctx.b_slice : 0) + (flags & kMbInter8x8 ? 12 << ctx.b_slice : 2);
@@ -98,12 +102,12 @@ int luma_cost(MbEncoderContext<Pel>& ctx, u32 flags) {
   for (int q = 0; q < 4; ++q) {
     if (!(luma.cbp >> q & 1)) continue;
     if (transform8x8 && ctx.pps->entropy_coding_mode_flag) {
-      cost += 2 + block8x8_cost(luma.levels + 64 * q);
+      cost += kCodedBlockCost + block8x8_cost(luma.levels + 64 * q);
       continue;
     }
     for (int j = 0; j < 4; ++j) {
       const int block = block_of_quarter(q, j);
-      cost += 2;
+      cost += kCodedBlockCost;
       if (!(luma.coded_mask >> (15 - block) & 1)) continue;
       const i16* levels = luma.levels + (transform8x8 ? 64 * q + 16 * j : 16 * block);
       cost += ac_only ? ac_cost(levels) : block_cost(levels);
@@ -189,6 +193,24 @@ bool may_skip(const MbContext& ctx) {
 }
 
 }  // namespace
+
+IntraBudget::IntraBudget(const MbContext& ctx, const ChromaCost& chroma, int block_size) {
+  if (ctx.best_cost > kMaxCost) return;  // nothing is kept yet
+  left_ = ctx.best_cost - 16 * i64{chroma.dist} - i64{ctx.rd_lambda} * chroma.bits;
+  if (ctx.rdo) return;
+  lambda_ = ctx.rd_lambda;
+  half_bits_ = kHeaderCost + mode_flags_cost(block_size == 8);
+  if (block_size == 4)
+    levels_cost_ = block_cost;
+  else if (ctx.pps->entropy_coding_mode_flag)
+    levels_cost_ = block8x8_cost;
+}
+
+void IntraBudget::spend(u32 squared_error, bool probable_mode, const i16* levels) {
+  left_ -= 16 * i64{squared_error};
+  half_bits_ += probable_mode ? 0 : kMissedModeCost;
+  if (levels && levels_cost_) half_bits_ += kCodedBlockCost + levels_cost_(levels);
+}
 
 template <class Pel>
 ChromaCost chroma_cost(const MbEncoderContext<Pel>& ctx, bool with_mode) {

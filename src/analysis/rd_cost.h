@@ -1,6 +1,8 @@
 // The price of a coded candidate: 16 x squared error + lambda x bits.
 #pragma once
 
+#include <limits>
+
 #include "analysis/mb_context.h"
 
 namespace h264 {
@@ -19,6 +21,24 @@ ChromaCost chroma_cost(const MbEncoderContext<Pel>& ctx, bool with_mode);
 // would win at ratio / 32 of its cost.
 template <class Pel>
 bool mode_rd_cost(MbEncoderContext<Pel>& ctx, u32 kind, int ratio, const ChromaCost& chroma);
+
+// What an Intra 4x4 or 8x8 candidate may still cost while its blocks are coded. It counts no more than
+// mode_rd_cost would, so a candidate that exhausts it has lost and needn't be finished.
+class IntraBudget {
+ public:
+  IntraBudget() = default;  // without a limit
+  IntraBudget(const MbContext& ctx, const ChromaCost& chroma, int block_size);
+
+  // levels: null for a block without any.
+  void spend(u32 squared_error, bool probable_mode, const i16* levels);
+  bool exhausted() const { return lambda_ * (half_bits_ >> 1) >= left_; }
+
+ private:
+  i64 left_ = std::numeric_limits<i64>::max();  // for the luma's bits, after its errors so far
+  i64 lambda_ = 0;                              // 0 where the bits can't be foretold
+  int half_bits_ = 0;
+  int (*levels_cost_)(const i16*) = nullptr;
+};
 
 // Keeps the candidate whatever it costs.
 template <class Pel>
