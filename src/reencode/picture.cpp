@@ -159,6 +159,10 @@ void ReencodePictureCoder::write_headers(const ReencodePictureEntry& entry, int 
   SeiUnits units(unit_, payload_, output_, kStartCode, false);
   reencode_build_timing_sei(units, sps_, context_.output.PlanTiming(entry.frame, index),
                             field.slices[0].structure(), opens_sequence, context_.sei);
+  if (opens_sequence && !field.slices[0].idr()) {  // or decoders would wait for an IDR picture
+    units.Write(kSeiRecoveryPoint, [](BitWriter& w) { write_sei_recovery_point(w); });
+    units.Close();
+  }
 }
 
 // Each slice takes the steering over where the one before left it.

@@ -101,6 +101,17 @@ TEST(Transrate, BeginsWithTheFirstIPictureBehindTheParameterSets) {
             dropped_for("a stream without an I picture behind its parameter sets"));
 }
 
+TEST(Transrate, AStreamEnteredAtAnOpenGroupCanBeShown) {
+  const Fields open_groups = {{"idr_interval", 6},     {"idr_frequency", 0},     {"vcsd_mode", 0},
+                              {"reordering_delay", 3}, {"adaptive_b_frames", 0}, {"b_slice_reference", 0},
+                              {"b_slice_pyramid", 0},  {"write_seq_par_set", 1}, {"write_pic_par_set", 1}};
+  Units frames = split_frames(encode(open_groups, 16));
+  frames.erase(frames.begin(), frames.begin() + 4);
+  const referee::Video input = referee::decode(join(frames));
+  ASSERT_EQ(input.frames, 10);
+  EXPECT_EQ(referee::check(run(kTransrate, join(frames), at_rate(5'000'000)).stream, input.samples), "");
+}
+
 TEST(Transrate, WritesTimingAndItsOwnRate) {
   const Fields settings = {
       {"reordering_delay", 2}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
