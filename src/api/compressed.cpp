@@ -91,7 +91,7 @@ ReencodeTiming EncodingSession::PlanTiming(const ReencodedFrame& frame, int pict
   timing.cpb_removal_delay =
       (idr && picture ? 0 : queue_.NextRemovalDelay()) + picture + std::min(output_delay, 0);
   timing.dpb_output_delay = std::max(output_delay, 0);
-  timing.display_time = queue_.NextStartTime() + frame.display_lead + picture;
+  timing.display_time = current().PicNumOffset + queue_.NextStartTime() + frame.display_lead + picture;
   if (idr && !picture)
     timing.initial_cpb_removal_delay =
         writing_->GetHrdState().CalcInitialCpbRemovalDelay(timing.cpb_removal_delay);

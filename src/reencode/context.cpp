@@ -1,18 +1,17 @@
 #include "reencode/context.h"
 
-#include "convert/fourcc.h"
-
 namespace h264 {
 
 DecodedPictureInfo describe_picture(const SpsValues& sps) {
-  constexpr u32 kFourccs[4] = {fourcc("I420"), fourcc("I420"), fourcc("I422"), fourcc("I444")};
+  constexpr char kSampling[4][3] = {"20", "20", "22", "44"};  // by chroma_format_idc
+  const char* sampling = kSampling[sps.chroma_format_idc];
   SpsValues from_origin = sps;
   from_origin.frame_crop_left_offset = from_origin.frame_crop_top_offset = 0;
   const CroppedSize size = cropped_size(from_origin);
   DecodedPictureInfo info{};
   info.width = info.stride = size.width;
   info.height = size.height;
-  info.fourcc = kFourccs[sps.chroma_format_idc];
+  info.fourcc = H264_FOURCC('I', '4', sampling[0], sampling[1]);
   return info;
 }
 

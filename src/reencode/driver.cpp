@@ -45,6 +45,7 @@ bool ReencodeDriver::drain() {
   if (scanner_.finish()) handle(scanner_.unit());
   pass_through_.drain();
   transrater_.drain();
+  context_.forget_cause();
   boundary_.reset();
   return !context_.take_loss();
 }
@@ -79,13 +80,9 @@ void ReencodeDriver::handle(const InputUnit& unit) try {
 
 void ReencodeDriver::handle_slice(const InputUnit& unit) {
   if (mode_ == H264_REENCODE_EXTRACT_SEI) return;
-  InputSlice slice{unit, header_, parse_header(unit), SlicePlace::kSamePicture};
-  if (!slice.header_fault) {
-    slice.place = boundary_.add(header_);
-  } else if (header_.first_mb_in_slice == 0) {
-    slice.place = SlicePlace::kNewPicture;
-    boundary_.reset();
-  }
+  const Fault fault = parse_header(unit);
+  const SlicePlace place = fault ? boundary_.add_unreadable(header_.first_mb_in_slice) : boundary_.add(header_);
+  const InputSlice slice{unit, header_, fault, place};
   if (mode_ == H264_REENCODE_PASS_THROUGH)
     pass_through_.add_slice(slice);
   else

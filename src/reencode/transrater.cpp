@@ -28,7 +28,7 @@ void Transrater::add_slice(const InputSlice& slice) {
 
 void Transrater::add_unit(const InputUnit& unit) {
   if (unit.fault) return abandon(unit.fault);
-  if (unit.type() != kNalFiller) header_bytes_ += unit.bytes.size();
+  header_bytes_ += unit.bytes.size();
   if (state_ != State::Running || (unit.type() != kNalSps && unit.type() != kNalPps)) return;
   if (const Fault fault = feed(unit.bytes)) abandon(fault);
 }

@@ -42,7 +42,7 @@ class Transrater {
   State state_ = State::Searching;
   Fault fault_ = nullptr;                              // why slices are skipped
   SpsValues sps_{};                                    // of the running sequence, as the input has it
-  size_t header_bytes_ = 0;                            // of the units since the last slice
+  size_t header_bytes_ = 0;                            // of the units since the last slice, filler too
   HostVector<HostPtr<ReencodePictureEntry>> entries_;  // that the module hasn't answered yet, oldest first
 };
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <random>
 
 #include "compressed/road_support.h"
@@ -133,13 +134,16 @@ struct Module {
   }
 };
 
-struct CountingOutput final : ReencodeOutput {
+struct KeptOutput final : ReencodeOutput {
   ReencodeTiming PlanTiming(const ReencodedFrame&, int) const override { return {}; }
-  bool DeliverFrame(const ReencodedFrame&) override { return ++frames; }
-  int frames = 0;
+  bool DeliverFrame(const ReencodedFrame& frame) override {
+    frames.emplace_back(frame.bytes.begin(), frame.bytes.end());
+    return true;
+  }
+  Units frames;
 };
 
-HostPtr<ReencodeDriver> make_driver(CountingOutput& output, OpenDecoderStream module) {
+HostPtr<ReencodeDriver> make_driver(KeptOutput& output, OpenDecoderStream module) {
   const ReencodeContextParams params{.printers = host_printers(test_host::resources(), CExtAllacator()),
                                      .bit_rate = 50'000};
   return ReencodeDriver::create(params, output, module);
@@ -147,7 +151,7 @@ HostPtr<ReencodeDriver> make_driver(CountingOutput& output, OpenDecoderStream mo
 
 Messages transrate_with(const Bytes& stream, std::function<void(DecoderModuleStream&)> change) {
   Module::change = std::move(change);
-  CountingOutput output;
+  KeptOutput output;
   const HostPtr<ReencodeDriver> driver = make_driver(output, Module::open);
   const bool put = driver->put(H264_REENCODE_TRANSRATE, stream, 0), drained = driver->drain();
   const Messages messages = test_host::take_messages();
@@ -156,7 +160,7 @@ Messages transrate_with(const Bytes& stream, std::function<void(DecoderModuleStr
 }
 
 TEST(Modules, OneThatOpensNothingIsNamed) {
-  CountingOutput output;
+  KeptOutput output;
   EXPECT_FALSE(make_driver(output, [](u32, u32, u32) -> DecoderModuleStream* { return nullptr; }));
   EXPECT_NE(test_host::take_messages().at(0).find("tw_avcdecoder"), std::string::npos);
 }
@@ -173,6 +177,55 @@ TEST(Modules, OneThatNeverAnswersIsAnError) {
   EXPECT_EQ(transrate_with(stream, takes_nothing), stuck);
   EXPECT_EQ(transrate_with(stream, swallows), stuck);
   EXPECT_EQ(transrate_with(split_frames(stream)[0], swallows), stuck);
+}
+
+// Holds the last units back from the real module, until more of them come or a flush.
+struct LateModule {
+  static constexpr size_t kHeldUnits = 9;
+  static inline std::deque<Bytes> held;  // an empty one is a flush
+
+  static u32 put(DecoderModuleStream*, const u8* bytes, u32 size) {
+    held.emplace_back(bytes, bytes + size);
+    return size;
+  }
+
+  static u32 control(DecoderModuleStream* stream, u32 value, u32 id, void* buffer, u32 size) {
+    const auto ask = [&] { return Module::real.control(stream, value, id, buffer, size); };
+    if (id != kDecoderGetStatus) return ask();
+    while (!ask() && (held.size() > kHeldUnits || std::ranges::count(held, Bytes()))) {
+      const Bytes& unit = held.front();
+      if (Module::real.put_data(stream, unit.empty() ? nullptr : unit.data(), unit.size()) == unit.size())
+        held.pop_front();
+    }
+    return ask() ? ask() : kDecoderNeedsInput;
+  }
+
+  static void install(DecoderModuleStream& stream) {
+    held.clear();
+    stream.put_data = put;
+    stream.control = control;
+  }
+};
+
+TEST(Modules, OneThatAnswersLateGivesTheSameFrames) {
+  const Fields sliced = {{"slice_arg", 2}, {"idr_interval", 5}};
+  Units with_gap = split_frames(encode(kNoB, 8, {48, 32}));
+  with_gap.erase(with_gap.begin() + 6);
+  const Bytes stream = with_high_hrd_rate(
+      join({encode(sliced, 8), join(with_gap), encode(sliced + Fields{{"interlace_mode", 1}}, 4, {352, 300})}));
+  Units frames[2];
+  for (bool late : {false, true}) {
+    Module::change = late ? LateModule::install : +[](DecoderModuleStream&) {};
+    KeptOutput output;
+    const HostPtr<ReencodeDriver> driver = make_driver(output, Module::open);
+    EXPECT_FALSE(driver->put(H264_REENCODE_TRANSRATE, stream, 0));
+    EXPECT_EQ(output.frames.size() < 8 + 6 + 3, late);
+    EXPECT_TRUE(driver->drain());
+    EXPECT_EQ(test_host::take_messages(), dropped_for("a gap in frame_num"));
+    frames[late] = output.frames;
+  }
+  EXPECT_EQ(frames[0].size(), 8u + 6 + 4);
+  EXPECT_TRUE(frames[0] == frames[1]);
 }
 
 size_t element_size(u32 type) {

@@ -122,6 +122,7 @@ const Refusal kRefusals[] = {
      [](Units& u) { edit_slice(u, 6, [](auto&, auto& pps) { pps.pic_parameter_set_id = 9; }); }},
     {"DamagedSps", "a damaged parameter set", 2,
      [](Units& u) { u.insert(u.begin() + 6, Bytes(u[0].begin(), u[0].begin() + 8)); }},
+    {"CutHeader", "a damaged slice header", 0, [](Units& u) { u[2].resize(6); }},
     {"CutSlice", "a damaged or incomplete picture", 0, [](Units& u) { u[3].resize(u[3].size() / 2); }},
     {"LostLastSlice", "a damaged or incomplete picture", 2, [](Units& u) { u.pop_back(); }},
     {"LongSlice", "too many bytes in one piece", 1, [](Units& u) { u[5].resize(14'155'777, 0x55); }},
@@ -159,6 +160,24 @@ TEST_P(Refusals, PassThrough) {
 
 INSTANTIATE_TEST_SUITE_P(Input, Refusals, testing::ValuesIn(kRefusals),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST(Refusal, ADamagedFirstSliceDoesntSplitItsPicture) {
+  Units units = good_units();
+  units[4].resize(6);
+  EXPECT_EQ(run(kPass, join(units)).units.size(), 3u);
+}
+
+TEST(Refusal, EachStreamGetsItsLine) {
+  Units units = good_units();
+  units[1] = pps_with_slice_groups();
+  RoadHost host;
+  ASSERT_EQ(host.start(), 0);
+  for (int stream = 0; stream < 2; ++stream) {
+    EXPECT_EQ(host.put_chunk(kTransrate, join({join(units), join(units)})), 1);
+    host.flush(true);
+    EXPECT_EQ(test_host::take_messages(), dropped_for("slice groups"));
+  }
+}
 
 TEST(Refusal, EveryCallThatDropsAPictureSaysSo) {
   const Units frames = split_frames(encode(kNoB, 6));

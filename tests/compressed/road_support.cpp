@@ -70,13 +70,16 @@ double luma_psnr(const referee::Video& a, const referee::Video& b, int frame) {
   return 10 * std::log10(count * std::pow((1 << a.depth) - 1, 2) / error);
 }
 
-bool has_frame(const referee::Video& video, const Bytes& samples) {
-  for (int i = 0; i < video.frames && samples.size() == video.frame_size(); ++i)
-    if (std::equal(samples.begin(), samples.end(), &video.samples[i * samples.size()])) return true;
-  return false;
+Units cut_into_chunks(const Bytes& stream, size_t size) {
+  if (size == kAtOnce) return {stream};
+  if (size == kByFrames) return split_frames(stream);
+  Units chunks;
+  for (size_t at = 0; at < stream.size(); at += size)
+    chunks.emplace_back(stream.begin() + at, stream.begin() + std::min(at + size, stream.size()));
+  return chunks;
 }
 
-Outcome run_whole(int mode, const Bytes& stream, const Fields& fields, size_t chunk_size = 0) {
+Outcome run_whole(int mode, const Bytes& stream, const Fields& fields, size_t chunk_size = kAtOnce) {
   Outcome outcome = run(mode, stream, fields, chunk_size);
   EXPECT_TRUE(outcome.whole);
   EXPECT_EQ(outcome.messages, Messages());
@@ -111,11 +114,7 @@ Outcome run(int mode, const Bytes& stream, const Fields& fields, size_t chunk_si
   RoadHost host(fields);
   Outcome outcome;
   EXPECT_EQ(host.start(), 0);
-  for (std::span<const uint8_t> rest = stream; !rest.empty();) {
-    const size_t size = chunk_size ? std::min(chunk_size, rest.size()) : rest.size();
-    outcome.whole &= host.put_chunk(mode, rest.first(size)) == 0;
-    rest = rest.subspan(size);
-  }
+  for (const Bytes& chunk : cut_into_chunks(stream, chunk_size)) outcome.whole &= host.put_chunk(mode, chunk) == 0;
   outcome.whole &= host.done() == 0;
   return {outcome.whole, test_host::take_messages(), std::move(host.sink.stream), std::move(host.sink.units),
           std::move(host.shown)};
@@ -192,6 +191,12 @@ Bytes with_high_hrd_rate(const Bytes& stream) {
 }
 
 // ---- Proofs ----------------------------------------------------------------------------------------
+
+bool has_frame(const referee::Video& video, const Bytes& samples) {
+  for (int i = 0; i < video.frames && samples.size() == video.frame_size(); ++i)
+    if (std::equal(samples.begin(), samples.end(), &video.samples[i * samples.size()])) return true;
+  return false;
+}
 
 void expect_passes_through(const Bytes& stream, size_t chunk_size) {
   const Outcome outcome = run_whole(kPass, stream, {}, chunk_size);

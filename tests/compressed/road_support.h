@@ -53,8 +53,10 @@ struct Outcome {
   std::vector<Shown> shown;
 };
 
-// A session with one stream; a `chunk_size` of 0 hands it over at once.
-Outcome run(int mode, const Bytes& stream, const Fields& fields = {}, size_t chunk_size = 0);
+constexpr size_t kAtOnce = 0, kByFrames = SIZE_MAX;  // in place of a size
+
+// A session with one stream.
+Outcome run(int mode, const Bytes& stream, const Fields& fields = {}, size_t chunk_size = kAtOnce);
 Fields at_rate(double bit_rate, bool cabac = true);
 Messages dropped_for(const std::string& cause);
 
@@ -82,6 +84,8 @@ Bytes edit_sps(const Bytes& stream, const std::function<void(h264::SpsValues&)>&
 Bytes with_high_hrd_rate(const Bytes& stream);
 
 // ---- Proofs ----
+
+bool has_frame(const referee::Video& video, const Bytes& samples);
 
 void expect_passes_through(const Bytes& stream, size_t chunk_size);
 // At twice the input's peak rate the referee shows the input's pictures.

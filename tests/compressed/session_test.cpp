@@ -193,6 +193,32 @@ TEST(CompressedSession, PreviewsShowThePictureOfTheFourthRecord) {
   EXPECT_EQ(info.fourcc, kClip.fourcc());
 }
 
+TEST(LongCompressedSession, TakesTurnsWithPrecodedUnits) {
+  constexpr int kIntraClass50 = 19, kPrecoded = 0;
+  OutVideoSettings s = {};
+  ASSERT_EQ(h264OutVideoDefaultSettings(kIntraClass50, 0, 0, 0, -1, test_host::resources(), &s, nullptr), 0);
+  s.write_settings_info = 0;
+  const Clip clip{s.def_horizontal_size, s.def_vertical_size, s.bit_depth_luma, false, false, s.frame_rate};
+  test_host::Result coded = test_host::encode(s, clip, 1);
+  Bytes& unit = coded.units.at(0).bytes;
+  test_host::Host host(s, clip);
+  ASSERT_EQ(host.init(), 0);
+  test_host::take_messages();
+  uint32_t frames = 0;
+  for (int road : {kPrecoded, kPass, kPrecoded, kTransrate, kPrecoded, kTransrate}) {
+    ReencodeInputChunk chunk{2 * frames++, int32_t(unit.size()), unit.data()};
+    ReencodeSideInfo info{H264_SIDE_COMPRESSED, uint16_t(road), 0, &chunk, nullptr};
+    if (road == kPrecoded) info = {H264_SIDE_PRECODED, 0, uint32_t(unit.size()), unit.data(), nullptr};
+    EXPECT_EQ(host.put(H264_FRAME_SIDE_INFO, {reinterpret_cast<uintptr_t>(&info)}), 0);
+  }
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(test_host::take_messages(), Messages());
+  EXPECT_EQ(referee::check(host.sink.stream, join(Units(frames, coded.recon))), "");
+  ASSERT_GE(host.sink.units.size(), frames);
+  for (size_t i = 1; i < frames; ++i)
+    EXPECT_GT(host.sink.units[i].timestamps().dts, host.sink.units[i - 1].timestamps().dts) << i;
+}
+
 class MixedSession : public testing::TestWithParam<int> {};  // by the rate control of the host's own pictures
 
 TEST_P(MixedSession, DecodesWhole) {

@@ -7,6 +7,7 @@
 
 #include "api/matrix_support.h"
 #include "compressed/road_support.h"
+#include "reencode/mb_records_support.h"
 
 namespace {
 
@@ -35,7 +36,7 @@ class OwnStreams : public testing::TestWithParam<Row> {
 };
 
 TEST_P(OwnStreams, PassThrough) {
-  for (size_t chunk_size : {1, 0}) expect_passes_through(stream, chunk_size);
+  for (size_t chunk_size : {size_t{1}, kByFrames, kAtOnce}) expect_passes_through(stream, chunk_size);
 }
 
 TEST_P(OwnStreams, KeepTheirPicturesAtAHighRate) {
@@ -50,6 +51,56 @@ TEST_P(OwnStreams, StaySoundAtALowRate) {
 const auto kRowName = [](const auto& info) { return std::string(info.param.name); };
 INSTANTIATE_TEST_SUITE_P(Matrix, OwnStreams, testing::ValuesIn(rows(true)), kRowName);
 INSTANTIATE_TEST_SUITE_P(LongMatrix, OwnStreams, testing::ValuesIn(rows(false)), kRowName);
+
+// ---- Random macroblocks, references and structures, which our encoder never chooses ----
+
+using h264::RecordShape;
+using enum h264::Interlace;
+using enum h264::DirectBlocks;
+
+// Sequences of one size and with the same ids, each with other tools than the one before.
+Bytes random_sequences(int chroma_format_idc, int bit_depth, unsigned seed) {
+  const RecordShape kShapes[] = {
+      {.interlace = Mixed, .any_marking = true, .direct = AnyTemporal, .frames = 13},
+      {.scaling_lists = true, .direct_8x8_inference = false, .weighted_bipred_idc = 2, .long_term = true},
+      {.interlace = Fields, .any_marking = true, .direct = AnySpatial, .frames = 13},
+      {.interlace = Mixed, .weighted_bipred_idc = 1, .order_cycle = true, .direct = AnyTemporal},
+      {.interlace = Mbaff, .constrained_intra = true, .all_references = false, .direct = AnySpatial},
+  };
+  const Bytes end_of_sequence = {0, 0, 1, 10};
+  Units parts;
+  for (RecordShape shape : kShapes) {
+    shape.chroma_format_idc = chroma_format_idc;
+    shape.bit_depth = bit_depth;
+    parts.push_back(recode(h264::RandomRecords(shape, ++seed), {.cabac = seed % 2 != 0}).stream);
+    if (seed % 3 == 0) parts.push_back(end_of_sequence);
+  }
+  return join(parts);
+}
+
+void expect_random_sequences_survive(int chroma_format_idc, int bit_depth, unsigned seed) {
+  SCOPED_TRACE(seed);
+  const Bytes stream = random_sequences(chroma_format_idc, bit_depth, seed);
+  const referee::Video pictures = referee::decode_plainly(stream);
+  ASSERT_EQ(pictures.error, "");
+  const Outcome kept = run(kTransrate, stream, at_rate(4'000'000, seed % 2));
+  EXPECT_EQ(kept.messages, Messages());
+  EXPECT_TRUE(referee::decode_plainly(kept.stream).samples == pictures.samples);
+
+  const Outcome raised = run(kTransrate, with_high_hrd_rate(stream), at_rate(50'000, seed % 2));
+  const referee::Video output = referee::decode_plainly(raised.stream);
+  EXPECT_EQ(output.error, "");
+  EXPECT_EQ(output.frames, pictures.frames);
+  EXPECT_FALSE(output.samples == pictures.samples);
+  for (const Shown& shown : raised.shown) EXPECT_TRUE(shown.blank() || has_frame(output, shown.samples));
+}
+
+TEST(RandomSequences, AreTransrated) { expect_random_sequences_survive(1, 8, 0); }
+
+TEST(LongRandomSequences, AreTransrated) {
+  for (unsigned round = 1; round <= 12; ++round)
+    expect_random_sequences_survive(1 + round % 2, 8 + round % 3, 5 * round + round / 2);
+}
 
 // ---- Conformance streams (ITU-T H.264.1), from the folder that H264_STREAMS names ----
 
@@ -68,7 +119,7 @@ class ForeignStreams : public testing::TestWithParam<const char*> {
 };
 
 TEST_P(ForeignStreams, PassThrough) {
-  for (size_t chunk_size : {7, 0}) expect_passes_through(stream, chunk_size);
+  for (size_t chunk_size : {size_t{7}, kByFrames, kAtOnce}) expect_passes_through(stream, chunk_size);
 }
 
 TEST_P(ForeignStreams, AreTransrated) {

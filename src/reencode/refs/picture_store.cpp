@@ -1,8 +1,7 @@
 #include "reencode/refs/picture_store.h"
 
+#include <algorithm>
 #include <cstring>
-
-#include "pipeline/borders.h"
 
 namespace h264 {
 namespace {
@@ -18,11 +17,12 @@ size_t plane_samples(const ReencodePlane& plane) { return size_t(plane.stride) *
 
 template <class Pel>
 void extend_rows(const ReencodePlane& plane, PictureStructure structure) {
-  const int step = structure == kFrame ? 1 : 2;
-  const int first = structure == kBottomField ? plane.stride : 0;
-  const BorderArea area{plane.max_x + 1, (plane.max_y + 1) / step, plane.border, plane.border};
   for (void* origin : {plane.dec, plane.rec})
-    pad_plane_borders(static_cast<Pel*>(origin) + first, step * plane.stride, area);
+    for (int y = structure == kBottomField; y <= plane.max_y; y += structure == kFrame ? 1 : 2) {
+      Pel* row = static_cast<Pel*>(origin) + y * plane.stride;
+      std::fill_n(row - plane.border, plane.border, row[0]);
+      std::fill_n(row + plane.max_x + 1, plane.border, row[plane.max_x]);
+    }
 }
 
 }  // namespace

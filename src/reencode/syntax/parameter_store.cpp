@@ -56,7 +56,11 @@ ParameterStore::Result ParameterStore::add_pps(std::span<const u8> unit) {
   PpsRecord values;
   if (!read_pps(unit, values)) return {Outcome::kDamaged, 0};
   const i32 id = values.pic_parameter_set_id;
-  if (pps_[id] && pps_[id]->values == values) return {Outcome::kSame, id};
+  if (pps_[id] && pps_[id]->values == values) {
+    // Its bytes may differ in a tail that only an SPS still to come lets anybody read.
+    pps_[id]->unit.assign(unit.begin(), unit.end());
+    return {Outcome::kSame, id};
+  }
   keep(pps_[id], values, unit);
   return {Outcome::kChanged, id};
 }

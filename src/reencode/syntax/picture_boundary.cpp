@@ -26,20 +26,28 @@ bool PictureBoundary::completes_pair(const ReencodeSliceHeader& slice) const {
 }
 
 SlicePlace PictureBoundary::place(const ReencodeSliceHeader& slice) const {
-  if (last_ == Identity(slice) && !(has_first_mb_ && covers_first_mb(slice))) return SlicePlace::kSamePicture;
+  const bool alike = last_ ? *last_ == Identity(slice) : has_first_mb_;
+  if (alike && !(has_first_mb_ && covers_first_mb(slice))) return SlicePlace::kSamePicture;
   return completes_pair(slice) ? SlicePlace::kSecondField : SlicePlace::kNewPicture;
 }
 
 SlicePlace PictureBoundary::add(const ReencodeSliceHeader& slice) {
   const SlicePlace found = place(slice);
   if (found != SlicePlace::kSamePicture) {
-    last_ = Identity(slice);
     has_first_mb_ = false;
     in_second_field_ = found == SlicePlace::kSecondField;
-    unmarked_all_ = slice.unmarks_all();
   }
+  last_ = Identity(slice);
+  unmarked_all_ = slice.unmarks_all();
   has_first_mb_ |= covers_first_mb(slice);
   return found;
+}
+
+SlicePlace PictureBoundary::add_unreadable(i32 first_mb_in_slice) {
+  if (first_mb_in_slice) return SlicePlace::kSamePicture;
+  reset();
+  has_first_mb_ = true;
+  return SlicePlace::kNewPicture;
 }
 
 }  // namespace h264

@@ -20,6 +20,8 @@ class PictureBoundary {
  public:
   SlicePlace place(const ReencodeSliceHeader& slice) const;
   SlicePlace add(const ReencodeSliceHeader& slice);  // the same answer; the slice becomes the last one
+  // A slice whose header is damaged begins a picture if it begins at macroblock 0.
+  SlicePlace add_unreadable(i32 first_mb_in_slice);
 
   // The last slice lies in a first field: unless its partner follows, that is a lone one.
   bool in_first_field() const { return last_ && last_->structure != kFrame && !in_second_field_; }
@@ -38,7 +40,7 @@ class PictureBoundary {
   };
   bool completes_pair(const ReencodeSliceHeader& slice) const;
 
-  std::optional<Identity> last_;
+  std::optional<Identity> last_;  // none with `has_first_mb_`: the first slice was unreadable
   bool has_first_mb_ = false;
   bool in_second_field_ = false;
   bool unmarked_all_ = false;

@@ -18,17 +18,22 @@ std::optional<size_t> take_number(std::span<const u8>& bytes) {
   return number;
 }
 
-void parse_buffering_period(UserNalReader& reader, const VuiValues& vui, ReencodeSeiRecord& record) {
-  const HrdParameters* hrd = hrd_in_force(vui);
-  if (!hrd) return;
-  const int length = hrd->initial_cpb_removal_delay_length_minus1 + 1;
-  reader.ReadUe();  // seq_parameter_set_id
-  reader.Skip(length);
-  const u32 offset = reader.Read(length);
-  if (!reader.error()) record.initial_cpb_removal_delay_offset = static_cast<i32>(offset);
+void parse_initial_delays(UserNalReader& reader, const HrdParameters& hrd, InitialRemovalDelay* schedules) {
+  const int length = hrd.initial_cpb_removal_delay_length_minus1 + 1;
+  for (int i = 0; i <= hrd.cpb_cnt_minus1; ++i)
+    schedules[i] = {static_cast<i32>(reader.Read(length)), static_cast<i32>(reader.Read(length))};
 }
 
-void parse_pic_timing(UserNalReader& reader, const VuiValues& vui, ReencodeSeiRecord& record) {
+void reencode_parse_buffering_period(UserNalReader& reader, const VuiValues& vui, ReencodeSeiRecord& record) {
+  BufferingPeriodValues period = record.buffering_period;
+  reader.ReadUe();  // seq_parameter_set_id
+  if (vui.nal_hrd_parameters_present_flag) parse_initial_delays(reader, vui.nal_hrd, period.nal);
+  if (vui.vcl_hrd_parameters_present_flag) parse_initial_delays(reader, vui.vcl_hrd, period.vcl);
+  if (!reader.error()) record.buffering_period = period;
+}
+
+// The delays and the time are made anew for each picture: all that stays is whether there is a clock.
+void reencode_parse_pic_timing(UserNalReader& reader, const VuiValues& vui, ReencodeSeiRecord& record) {
   constexpr u32 kLastPicStruct = 8;
   if (const HrdParameters* hrd = hrd_in_force(vui))
     reader.Skip(hrd->cpb_removal_delay_length_minus1 + hrd->dpb_output_delay_length_minus1 + 2);
@@ -36,7 +41,7 @@ void parse_pic_timing(UserNalReader& reader, const VuiValues& vui, ReencodeSeiRe
       vui.pic_struct_present_flag && reader.Read(4) <= kLastPicStruct && reader.Read(1) && !reader.error();
 }
 
-void parse_recovery_point(UserNalReader& reader, ReencodeSeiRecord& record) {
+void reencode_parse_recovery_point(UserNalReader& reader, ReencodeSeiRecord& record) {
   const RecoveryPointValues values{reader.ReadUe(), reader.Read(1), reader.Read(1), reader.Read(2)};
   if (!reader.error()) record.recovery_point = values;
 }
@@ -63,16 +68,16 @@ ClockTimestamp clock_timestamp_at(i64 display_time, const SpsValues& sps) {
 
 UserDataPayload reencode_parse_sei(std::span<const u8> rbsp, const SpsValues* sps,
                                    ReencodeSeiRecord& record) {
-  const VuiValues* vui = sps && sps->vui_parameters_present_flag ? &sps->vui : nullptr;
+  const VuiValues vui = sps && sps->vui_parameters_present_flag ? sps->vui : VuiValues{};
   UserDataPayload user_data;
   for (;;) {  // the trailing bits read as a type without a size
     const std::optional<size_t> type = take_number(rbsp), size = take_number(rbsp);
     if (!size || *size > rbsp.size()) break;
     UserNalReader reader;
     reader.Init(rbsp.data(), *size);
-    if (type == kSeiBufferingPeriod && vui) parse_buffering_period(reader, *vui, record);
-    if (type == kSeiPicTiming && vui) parse_pic_timing(reader, *vui, record);
-    if (type == kSeiRecoveryPoint) parse_recovery_point(reader, record);
+    if (type == kSeiBufferingPeriod) reencode_parse_buffering_period(reader, vui, record);
+    if (type == kSeiPicTiming) reencode_parse_pic_timing(reader, vui, record);
+    if (type == kSeiRecoveryPoint) reencode_parse_recovery_point(reader, record);
     if (type == kSeiUserDataRegistered || type == kSeiUserDataUnregistered)
       user_data = {type == kSeiUserDataRegistered, rbsp.first(std::min(*size, kMaxUserDataBytes))};
     rbsp = rbsp.subspan(*size);
@@ -83,11 +88,11 @@ UserDataPayload reencode_parse_sei(std::span<const u8> rbsp, const SpsValues* sp
 void reencode_build_timing_sei(SeiUnits& units, const SpsValues& sps, const ReencodeTiming& timing,
                                PictureStructure structure, bool buffering_period, ReencodeSeiRecord& record) {
   if (!sps.vui_parameters_present_flag || !(hrd_in_force(sps.vui) || sps.vui.pic_struct_present_flag)) return;
-  if (buffering_period)
-    units.Write(kSeiBufferingPeriod, [&](BitWriter& w) {
-      write_sei_buffering_period(w, sps, timing.initial_cpb_removal_delay,
-                                 record.initial_cpb_removal_delay_offset);
-    });
+  if (buffering_period) {
+    BufferingPeriodValues& period = record.buffering_period;
+    period.nal[0].delay = period.vcl[0].delay = timing.initial_cpb_removal_delay;
+    units.Write(kSeiBufferingPeriod, [&](BitWriter& w) { write_sei_buffering_period(w, sps, period); });
+  }
   const PicTimingValues values{timing.cpb_removal_delay, timing.dpb_output_delay,
                                structure == kFrame ? 0 : i32{structure}, record.has_clock,
                                clock_timestamp_at(timing.display_time, sps)};
@@ -95,6 +100,7 @@ void reencode_build_timing_sei(SeiUnits& units, const SpsValues& sps, const Reen
   if (const auto point = std::exchange(record.recovery_point, std::nullopt))
     units.Write(kSeiRecoveryPoint, [&](BitWriter& w) { write_sei_recovery_point(w, *point); });
   units.Close();
+  units.out().put(0, 8);  // trailing_zero_8bits
 }
 
 }  // namespace h264

@@ -14,7 +14,7 @@ namespace h264 {
 
 // What the messages read so far leave for those that are written.
 struct ReencodeSeiRecord {
-  i32 initial_cpb_removal_delay_offset = 0;
+  BufferingPeriodValues buffering_period;  // the first schedule's delays give way to the session's
   bool has_clock = false;  // the last picture timing had a clock timestamp
   std::optional<RecoveryPointValues> recovery_point;
 };

@@ -3,12 +3,11 @@
 namespace h264 {
 namespace {
 
-// Only the first schedule is kept by the encoder.
-void write_initial_delays(BitWriter& w, const HrdParameters& hrd, i32 delay, i32 delay_offset) {
+void write_initial_delays(BitWriter& w, const HrdParameters& hrd, const InitialRemovalDelay* schedules) {
   const int length = hrd.initial_cpb_removal_delay_length_minus1 + 1;
   for (int i = 0; i <= hrd.cpb_cnt_minus1; ++i) {
-    w.put(i ? 0 : delay, length);
-    w.put(i ? 0 : delay_offset, length);
+    w.put(schedules[i].delay, length);
+    w.put(schedules[i].offset, length);
   }
 }
 
@@ -41,10 +40,10 @@ const HrdParameters* hrd_in_force(const VuiValues& v) {
                                              : nullptr;
 }
 
-void write_sei_buffering_period(BitWriter& w, const SpsValues& sps, i32 delay, i32 delay_offset) {
+void write_sei_buffering_period(BitWriter& w, const SpsValues& sps, const BufferingPeriodValues& period) {
   write_ue(w, sps.seq_parameter_set_id);
-  if (sps.vui.nal_hrd_parameters_present_flag) write_initial_delays(w, sps.vui.nal_hrd, delay, delay_offset);
-  if (sps.vui.vcl_hrd_parameters_present_flag) write_initial_delays(w, sps.vui.vcl_hrd, delay, delay_offset);
+  if (sps.vui.nal_hrd_parameters_present_flag) write_initial_delays(w, sps.vui.nal_hrd, period.nal);
+  if (sps.vui.vcl_hrd_parameters_present_flag) write_initial_delays(w, sps.vui.vcl_hrd, period.vcl);
 }
 
 void write_sei_pic_timing(BitWriter& w, const VuiValues& vui, const PicTimingValues& t) {

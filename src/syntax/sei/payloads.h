@@ -23,6 +23,15 @@ enum SeiPayloadType : i32 {
 
 inline constexpr i32 kUuidSize = 16;  // in front of unregistered user data
 
+// Of one schedule, in 1/90000 s.
+struct InitialRemovalDelay {
+  i32 delay = 0, offset = 0;
+};
+
+struct BufferingPeriodValues {
+  InitialRemovalDelay nal[HrdParameters::kMaxSchedules], vcl[HrdParameters::kMaxSchedules];
+};
+
 struct PicTimingValues {
   i32 cpb_removal_delay = 0, dpb_output_delay = 0;  // ticks
   i32 pic_struct = 0;
@@ -38,7 +47,7 @@ struct RecoveryPointValues {
 const HrdParameters* hrd_in_force(const VuiValues& vui);
 
 // Without HRD parameters a buffering period holds nothing but the id of the sequence.
-void write_sei_buffering_period(BitWriter& w, const SpsValues& sps, i32 delay, i32 delay_offset);
+void write_sei_buffering_period(BitWriter& w, const SpsValues& sps, const BufferingPeriodValues& period);
 void write_sei_pic_timing(BitWriter& w, const VuiValues& vui, const PicTimingValues& timing);
 // One rectangle, `inset` sixteenths of a luma sample in from the left and the right.
 void write_sei_pan_scan_rect(BitWriter& w, u32 id, i32 inset);

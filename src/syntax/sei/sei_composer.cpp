@@ -163,7 +163,9 @@ void SeiComposer::WriteMessages(SeiUnits& units, EncFrameContext& c, u32 request
   // A recovery point brings the buffering period of its picture along.
   if ((request & kBufferingPeriod) && (granted & (kBufferingPeriod | kRecoveryPoint)))
     units.Write(kSeiBufferingPeriod, [&](BitWriter& w) {
-      write_sei_buffering_period(w, *coding_->sps, c.initial_removal_delay, c.initial_removal_delay_offset);
+      // Only the first schedule is kept by the encoder.
+      const InitialRemovalDelay first{c.initial_removal_delay, c.initial_removal_delay_offset};
+      write_sei_buffering_period(w, *coding_->sps, {{first}, {first}});
     });
   if ((granted & kRecoveryPoint) && is(kIptv)) write_recovery_point();
   if (granted & kPicTiming) WritePicTiming(units, c);
