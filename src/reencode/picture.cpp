@@ -122,6 +122,7 @@ ReencodePictureContext ReencodePictureCoder::prepare_picture(ReencodePictureFiel
   for (ReencodeSliceHeader& slice : field.slices) {
     slice.sps = picture.sps = &sps_;
     slice.pps = picture.pps = &field.pps;
+    slice.same_type_in_picture = 0;  // the shorter code of slice_type
   }
   const ReencodeSliceHeader& first = field.slices[0];
   reencode_set_current_picture(refs_, first, field.counts, number);

@@ -198,7 +198,7 @@ TEST(LongCompressedSession, TakesTurnsWithPrecodedUnits) {
   OutVideoSettings s = {};
   ASSERT_EQ(h264OutVideoDefaultSettings(kIntraClass50, 0, 0, 0, -1, test_host::resources(), &s, nullptr), 0);
   s.write_settings_info = 0;
-  const Clip clip{s.def_horizontal_size, s.def_vertical_size, s.bit_depth_luma, false, false, s.frame_rate};
+  const Clip clip{s.def_horizontal_size, s.def_vertical_size, s.bit_depth_luma, s.chroma_format == 3, false, s.frame_rate};
   test_host::Result coded = test_host::encode(s, clip, 1);
   Bytes& unit = coded.units.at(0).bytes;
   test_host::Host host(s, clip);

@@ -92,7 +92,8 @@ void expect_random_sequences_survive(int chroma_format_idc, int bit_depth, unsig
   EXPECT_EQ(output.error, "");
   EXPECT_EQ(output.frames, pictures.frames);
   EXPECT_FALSE(output.samples == pictures.samples);
-  for (const Shown& shown : raised.shown) EXPECT_TRUE(shown.blank() || has_frame(output, shown.samples));
+  for (size_t i = 0; i < raised.shown.size(); ++i)
+    EXPECT_TRUE(raised.shown[i].blank() || has_frame(output, raised.shown[i].samples)) << "frame " << i;
 }
 
 TEST(RandomSequences, AreTransrated) { expect_random_sequences_survive(1, 8, 0); }

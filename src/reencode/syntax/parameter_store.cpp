@@ -56,13 +56,11 @@ ParameterStore::Result ParameterStore::add_pps(std::span<const u8> unit) {
   PpsRecord values;
   if (!read_pps(unit, values)) return {Outcome::kDamaged, 0};
   const i32 id = values.pic_parameter_set_id;
-  if (pps_[id] && pps_[id]->values == values) {
-    // Its bytes may differ in a tail that only an SPS still to come lets anybody read.
-    pps_[id]->unit.assign(unit.begin(), unit.end());
-    return {Outcome::kSame, id};
-  }
-  keep(pps_[id], values, unit);
-  return {Outcome::kChanged, id};
+  const bool same = pps_[id] && pps_[id]->values == values;
+  const bool write_flag = !same || pps_[id]->write_flag;
+  keep(pps_[id], values, unit);  // the bytes may differ in a tail that only an SPS still to come gives a meaning
+  pps_[id]->write_flag = write_flag;
+  return {same ? Outcome::kSame : Outcome::kChanged, id};
 }
 
 bool ParameterStore::read_pps(std::span<const u8> unit, PpsRecord& pps) {
