@@ -334,6 +334,8 @@ class StreamMaker {
       ReencodeSliceHeader& h = picture.slices.emplace_back(common);
       h.first_mb_in_slice = first;
       h.slice_type = dice_.chance(15) ? kSliceI : widest == kSliceB && dice_.chance(15) ? kSliceP : widest;
+      // The referee keeps one set of lists for a co-located picture, whatever the types of its slices.
+      if (shape_.direct == DirectBlocks::AnyTemporal && h.slice_type == kSliceP) h.slice_type = widest;
       fill_slice(h, widest);
       MacroblockMaker maker(dice_, stream_, *tables_, h, make_lists(h));
       for (int address = unit * first; address < unit * end; ++address)
