@@ -83,7 +83,7 @@ int EncodingSession::QueueWithExtractedSei(FrameDescriptor frame) {
 
 // ---- Out -------------------------------------------------------------------------------------------
 
-ReencodeTiming EncodingSession::PlanTiming(const ReencodedFrame& frame, int picture) const {
+ReencodeTiming EncodingSession::reencode_timing_delays(const ReencodedFrame& frame, int picture) const {
   const bool idr = frame.picture[0].flags & kPicIdr;  // begins a buffering period
   const i32 output_delay = reorder_delay(current()) + frame.display_lead;
   ReencodeTiming timing;
@@ -98,7 +98,7 @@ ReencodeTiming EncodingSession::PlanTiming(const ReencodedFrame& frame, int pict
   return timing;
 }
 
-i64 EncodingSession::ReportPicture(const ReencodedFrame& frame, int picture) {
+i64 EncodingSession::reencode_report_picture(const ReencodedFrame& frame, int picture) {
   const ReencodeAccessUnitInfo& info = frame.picture[picture];
   const CodingContext& coding = settings_.coding();
   EncFrameContext c;
@@ -122,7 +122,7 @@ i64 EncodingSession::ReportPicture(const ReencodedFrame& frame, int picture) {
   return c.coding_number;
 }
 
-bool EncodingSession::DeliverFrame(const ReencodedFrame& frame) {
+bool EncodingSession::reencode_output_access_unit(const ReencodedFrame& frame) {
   CodedUnitInfo& u = unit_;
   u = {};
   u.data = frame.bytes.data();
@@ -132,8 +132,8 @@ bool EncodingSession::DeliverFrame(const ReencodedFrame& frame) {
       const std::lock_guard lock(statistics_mutex_);
       ++statistics_.frames_received;
     }
-    u.coding_number = ReportPicture(frame, 0) + current().PicNumOffset;
-    if (frame.picture_count == 2) ReportPicture(frame, 1);
+    u.coding_number = reencode_report_picture(frame, 0) + current().PicNumOffset;
+    if (frame.picture_count == 2) reencode_report_picture(frame, 1);
     u.display_number = u.coding_number + frame.display_lead + frame.poc_offset;
     u.picture_type = frame.picture[0].picture_type;
     u.picture_flags = frame.picture[0].flags;

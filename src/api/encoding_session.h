@@ -102,9 +102,9 @@ class EncodingSession final : private ReencodeOutput {
   void DeliverUnit(Flight& f);
 
   // Compressed input, on the host's thread while the loop has nothing to do.
-  ReencodeTiming PlanTiming(const ReencodedFrame& frame, int picture) const override;
-  bool DeliverFrame(const ReencodedFrame& frame) override;
-  i64 ReportPicture(const ReencodedFrame& frame, int picture);  // returns its coding number
+  ReencodeTiming reencode_timing_delays(const ReencodedFrame& frame, int picture) const override;
+  bool reencode_output_access_unit(const ReencodedFrame& frame) override;
+  i64 reencode_report_picture(const ReencodedFrame& frame, int picture);  // returns its coding number
   void PreviewCompressed(const FrameDescriptor& frame);
   int QueueWithExtractedSei(FrameDescriptor frame);
 

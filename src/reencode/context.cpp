@@ -19,7 +19,7 @@ ReencodeContext::ReencodeContext(const ReencodeContextParams& params, ReencodeOu
     : params(params), allocator(params.printers.allocator()), output(output), sets(allocator) {}
 
 void ReencodeContext::deliver(const ReencodedFrame& frame, const SpsValues* sps, const void* samples) {
-  if (!output.DeliverFrame(frame)) {
+  if (!output.reencode_output_access_unit(frame)) {
     lost_ = host_refuses_ = true;
     return;
   }

@@ -34,7 +34,7 @@ class ReencodeContext {
 
   // Input was dropped. The cause is printed unless it is the last one and nothing has been delivered since.
   void report(Fault fault);
-  void forget_cause() { last_fault_ = nullptr; }  // another stream gets a line of its own
+  void forget_cause() { last_fault_ = nullptr; }            // another stream gets a line of its own
   bool take_loss() { return std::exchange(lost_, false); }  // whether there was any since the last question
   bool host_refuses() const { return host_refuses_; }
 

@@ -81,7 +81,8 @@ void ReencodeDriver::handle(const InputUnit& unit) try {
 void ReencodeDriver::handle_slice(const InputUnit& unit) {
   if (mode_ == H264_REENCODE_EXTRACT_SEI) return;
   const Fault fault = parse_header(unit);
-  const SlicePlace place = fault ? boundary_.add_unreadable(header_.first_mb_in_slice) : boundary_.add(header_);
+  const SlicePlace place =
+      fault ? boundary_.add_unreadable(header_.first_mb_in_slice) : boundary_.add(header_);
   const InputSlice slice{unit, header_, fault, place};
   if (mode_ == H264_REENCODE_PASS_THROUGH)
     pass_through_.add_slice(slice);

@@ -38,8 +38,9 @@ struct ReencodeTiming {
 class ReencodeOutput {
  public:
   // For a picture of the frame that is delivered next.
-  virtual ReencodeTiming PlanTiming(const ReencodedFrame& frame, int picture) const = 0;
-  virtual bool DeliverFrame(const ReencodedFrame& frame) = 0;  // false: the host takes nothing any more
+  virtual ReencodeTiming reencode_timing_delays(const ReencodedFrame& frame, int picture) const = 0;
+  // False: the host takes nothing any more.
+  virtual bool reencode_output_access_unit(const ReencodedFrame& frame) = 0;
 
  protected:
   ~ReencodeOutput() = default;

@@ -42,7 +42,7 @@ ReencodePictureCoder::ReencodePictureCoder(ReencodeContext& context)
       store_(context.allocator),
       slices_(context.allocator) {}
 
-bool ReencodePictureCoder::begin_sequence(const SpsValues& sps, bool new_stream) {
+bool ReencodePictureCoder::reencode_setup_for_sps(const SpsValues& sps, bool new_stream) {
   const bool fits = mb_records_ && geometry(sps) == geometry(sps_);
   if (!fits && !allocate(sps)) return false;
   if (!fits || new_stream) rate_.reset(frame_rate_of(sps));
@@ -58,7 +58,7 @@ bool ReencodePictureCoder::allocate(const SpsValues& sps) {
   mb_records_.reset();
   for (BitWriter* writer : {&unit_, &payload_, &output_})
     if (!writer->allocate(kFirstWriterBytes, allocator)) return false;
-  return store_.set_format(sps) &&
+  return store_.reencode_alloc_picture_buffers(sps) &&
          layer_.allocate(pic_width_in_mbs(sps), frame_height_in_mbs(sps), context_.params.tier, allocator) &&
          mb_records_.allocate(frame_size_in_mbs(sps), allocator);
 }
@@ -66,7 +66,7 @@ bool ReencodePictureCoder::allocate(const SpsValues& sps) {
 Fault ReencodePictureCoder::reencode_frame(ReencodePictureEntry& entry, const DecoderMbDataReply& reply) {
   ReencodedFrame& frame = entry.frame;
   frame.start_stamp = read_time_counter(context_.params.precise_time);
-  const i32 number = store_.take_picture(refs_);
+  const i32 number = store_.reencode_take_picture(refs_);
   if (number == kNoPicture) return kFaultMemory;
   rate_.count_input(entry.field[0].input_bytes + entry.field[1].input_bytes);
   output_.reset();
@@ -78,7 +78,7 @@ Fault ReencodePictureCoder::reencode_frame(ReencodePictureEntry& entry, const De
   const void* samples = nullptr;
   if (context_.params.hook && (frame.picture[0].flags & kPicReference)) {
     const DecodedPictureInfo shown = describe_picture(sps_);
-    samples = store_.export_picture(number, shown.width, shown.height);
+    samples = store_.reencode_export_picture(number, shown.width, shown.height);
   }
   context_.deliver(frame, &sps_, samples);
   return nullptr;
@@ -98,19 +98,19 @@ Fault ReencodePictureCoder::reencode_picture(ReencodePictureEntry& entry, int in
   const i64 start = output_.bits_written();
   write_headers(entry, index);
   const i64 header_bits = output_.bits_written() - start;
-  const QpSteering steering = rate_.plan_picture(
+  const QpSteering steering = rate_.reencode_rc_picture_qp(
       info.picture_type, first.field_pic_flag, first.pic_size_in_mbs(), field.input_bytes - header_bits / 8);
   i64 increase_sum = 0;
   layer_.begin_picture(picture);
   if (!write_slices(field, steering, increase_sum)) return kFaultSliceData;
   if (output_.failed()) return kFaultMemory;
   const i64 slice_bits = output_.bits_written() - start - header_bits;
-  write_stuffing(
-      rate_.end_picture(info.picture_type, first.field_pic_flag, header_bits, slice_bits, increase_sum));
+  write_stuffing(rate_.reencode_rc_update(info.picture_type, first.field_pic_flag, header_bits, slice_bits,
+                                          increase_sum));
   info.bytes = (output_.bits_written() - start) / 8;
 
   layer_.finish_picture();
-  if (picture.reference) store_.extend_borders(number, first.structure());
+  if (picture.reference) store_.reencode_extend_borders(number, first.structure());
   reencode_mark_references(refs_, first);
   return nullptr;
 }
@@ -158,7 +158,7 @@ void ReencodePictureCoder::write_headers(const ReencodePictureEntry& entry, int 
   if (opens_sequence) write_sps_nal(unit_, output_, sps_, kStartCode);
   if (field.write_pps) write_pps_nal(unit_, output_, sps_, field.pps, kStartCode);
   SeiUnits units(unit_, payload_, output_, kStartCode, false);
-  reencode_build_timing_sei(units, sps_, context_.output.PlanTiming(entry.frame, index),
+  reencode_build_timing_sei(units, sps_, context_.output.reencode_timing_delays(entry.frame, index),
                             field.slices[0].structure(), opens_sequence, context_.sei);
   if (opens_sequence && !field.slices[0].idr()) {  // or decoders would wait for an IDR picture
     units.Write(kSeiRecoveryPoint, [](BitWriter& w) { write_sei_recovery_point(w); });

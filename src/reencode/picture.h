@@ -34,7 +34,7 @@ class ReencodePictureCoder {
   explicit ReencodePictureCoder(ReencodeContext& context);
 
   // Before an IDR picture, or the first picture of a stream. False when there is no memory.
-  [[nodiscard]] bool begin_sequence(const SpsValues& sps, bool new_stream);
+  [[nodiscard]] bool reencode_setup_for_sps(const SpsValues& sps, bool new_stream);
 
   // Delivers the whole frame or nothing. May throw std::bad_alloc. After a failure a new stream must begin.
   [[nodiscard]] Fault reencode_frame(ReencodePictureEntry& entry, const DecoderMbDataReply& reply);

@@ -61,7 +61,7 @@ void ReencodeRateControl::count_input(i64 frame_bytes) {
   ratio_ += std::clamp<i64>(sum / budget_ - ratio_, -1, 1);
 }
 
-QpSteering ReencodeRateControl::plan_picture(i32 type, bool field, i32 mb_count, i64 input_bytes) {
+QpSteering ReencodeRateControl::reencode_rc_picture_qp(i32 type, bool field, i32 mb_count, i64 input_bytes) {
   steering_.mb_total = mb_count;
   steering_.qp_mode = 0;
   steering_.qp_delta_base = mean_increase_[type];
@@ -117,8 +117,8 @@ void ReencodeRateControl::plan_by_budget(i32 type, bool field) {
   steering_.bit_budget = std::min(target, kMostBudgets * budget_) >> field;
 }
 
-i64 ReencodeRateControl::end_picture(i32 type, bool field, i64 header_bits, i64 slice_bits,
-                                     i64 increase_sum) {
+i64 ReencodeRateControl::reencode_rc_update(i32 type, bool field, i64 header_bits, i64 slice_bits,
+                                            i64 increase_sum) {
   constexpr i64 kDeepestDebt = -(i64{1} << 30);
   level_ += (budget_ >> field) - header_bits - slice_bits;
   if (level_ < kDeepestDebt) level_ >>= 1;

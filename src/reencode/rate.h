@@ -1,7 +1,7 @@
 // The rate control of transrating. Its quantisers are increases over the input's: how large, follows from the
 // sizes of the last 128 input frames against the budget.
 //
-// For each frame: count_input, and for each of its pictures plan_picture and end_picture.
+// For each frame: count_input, and for each of its pictures reencode_rc_picture_qp and reencode_rc_update.
 #pragma once
 
 #include <array>
@@ -23,10 +23,10 @@ class ReencodeRateControl {
   void count_input(i64 frame_bytes);
 
   // `input_bytes`: of the picture, less what the output's headers took. `type` is a PictureType up to B.
-  QpSteering plan_picture(i32 type, bool field, i32 mb_count, i64 input_bytes);
+  QpSteering reencode_rc_picture_qp(i32 type, bool field, i32 mb_count, i64 input_bytes);
 
   // Returns the bytes of stuffing that are due; spend() takes what was written of them.
-  i64 end_picture(i32 type, bool field, i64 header_bits, i64 slice_bits, i64 increase_sum);
+  i64 reencode_rc_update(i32 type, bool field, i64 header_bits, i64 slice_bits, i64 increase_sum);
   void spend(i64 bits) { level_ -= bits; }
 
  private:

@@ -97,7 +97,7 @@ Fault Transrater::take(const InputSlice& slice) try {
     if (const Fault fault = begin()) return fault;
   if (begins || (slice.place == SlicePlace::kNewPicture && slice.header.idr())) {
     sps_ = *slice.header.sps;
-    if (!coder_.begin_sequence(sps_, begins)) return kFaultMemory;
+    if (!coder_.reencode_setup_for_sps(sps_, begins)) return kFaultMemory;
   }
   if (slice.place != SlicePlace::kSamePicture) open_picture(slice);
   ReencodePictureEntry& entry = *entries_.back();

@@ -135,8 +135,8 @@ struct Module {
 };
 
 struct KeptOutput final : ReencodeOutput {
-  ReencodeTiming PlanTiming(const ReencodedFrame&, int) const override { return {}; }
-  bool DeliverFrame(const ReencodedFrame& frame) override {
+  ReencodeTiming reencode_timing_delays(const ReencodedFrame&, int) const override { return {}; }
+  bool reencode_output_access_unit(const ReencodedFrame& frame) override {
     frames.emplace_back(frame.bytes.begin(), frame.bytes.end());
     return true;
   }
@@ -211,8 +211,8 @@ TEST(Modules, OneThatAnswersLateGivesTheSameFrames) {
   const Fields sliced = {{"slice_arg", 2}, {"idr_interval", 5}};
   Units with_gap = split_frames(encode(kNoB, 8, {48, 32}));
   with_gap.erase(with_gap.begin() + 6);
-  const Bytes stream = with_high_hrd_rate(
-      join({encode(sliced, 8), join(with_gap), encode(sliced + Fields{{"interlace_mode", 1}}, 4, {352, 300})}));
+  const Bytes stream = with_high_hrd_rate(join(
+      {encode(sliced, 8), join(with_gap), encode(sliced + Fields{{"interlace_mode", 1}}, 4, {352, 300})}));
   Units frames[2];
   for (bool late : {false, true}) {
     Module::change = late ? LateModule::install : +[](DecoderModuleStream&) {};

@@ -143,6 +143,18 @@ TEST(Transrate, PadsAnInputUpToTheRate) {
   EXPECT_NEAR(8.0 * outcome.stream.size() / (kRate / 25), kFrames + 2 - 15, 1);
 }
 
+TEST(Transrate, CountsFillerAsInput) {
+  // Each picture has to shrink by the same ratio, which its filler alone can meet.
+  const Fields fine = {{"quant_pI", 20}, {"quant_pP", 20}, {"quant_pB", 20}, {"reordering_delay", 4}};
+  const Bytes input = with_high_hrd_rate(encode(fine, 13, {128, 96}));
+  Bytes filler = kFiller;
+  filler.insert(filler.end() - 1, 20'000, 0xff);
+  Units padded = split_frames(input);
+  for (Bytes& frame : padded) frame = join({frame, filler});
+  const Fields rate = at_rate(8.0 * input.size());
+  EXPECT_GT(run(kTransrate, join(padded), rate).stream.size(), run(kTransrate, input, rate).stream.size());
+}
+
 TEST(Transrate, ShrinksBPictures) {
   const Fields fine = {{"quant_pI", 20}, {"quant_pP", 20}, {"quant_pB", 20}, {"reordering_delay", 4}};
   const Bytes input = encode(fine, 13, {128, 96});

@@ -114,7 +114,8 @@ Outcome run(int mode, const Bytes& stream, const Fields& fields, size_t chunk_si
   RoadHost host(fields);
   Outcome outcome;
   EXPECT_EQ(host.start(), 0);
-  for (const Bytes& chunk : cut_into_chunks(stream, chunk_size)) outcome.whole &= host.put_chunk(mode, chunk) == 0;
+  for (const Bytes& chunk : cut_into_chunks(stream, chunk_size))
+    outcome.whole &= host.put_chunk(mode, chunk) == 0;
   outcome.whole &= host.done() == 0;
   return {outcome.whole, test_host::take_messages(), std::move(host.sink.stream), std::move(host.sink.units),
           std::move(host.shown)};

@@ -2,6 +2,8 @@
 // sessions that change their roads.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "compressed/road_support.h"
 
 namespace {
@@ -198,7 +200,8 @@ TEST(LongCompressedSession, TakesTurnsWithPrecodedUnits) {
   OutVideoSettings s = {};
   ASSERT_EQ(h264OutVideoDefaultSettings(kIntraClass50, 0, 0, 0, -1, test_host::resources(), &s, nullptr), 0);
   s.write_settings_info = 0;
-  const Clip clip{s.def_horizontal_size, s.def_vertical_size, s.bit_depth_luma, s.chroma_format == 3, false, s.frame_rate};
+  const Clip clip{s.def_horizontal_size, s.def_vertical_size, s.bit_depth_luma, s.chroma_format == 3, false,
+                  s.frame_rate};
   test_host::Result coded = test_host::encode(s, clip, 1);
   Bytes& unit = coded.units.at(0).bytes;
   test_host::Host host(s, clip);
@@ -217,6 +220,15 @@ TEST(LongCompressedSession, TakesTurnsWithPrecodedUnits) {
   ASSERT_GE(host.sink.units.size(), frames);
   for (size_t i = 1; i < frames; ++i)
     EXPECT_GT(host.sink.units[i].timestamps().dts, host.sink.units[i - 1].timestamps().dts) << i;
+}
+
+TEST(CompressedSession, ExtractedUserDataNeedsNoneOfTheHost) {
+  RoadHost host(kNoB + Fields{{"stream_type", 2}}, kClip);
+  ASSERT_EQ(host.start(), 0);
+  const Bytes payload(20, 'p');
+  EXPECT_EQ(host.put_chunk(kExtract, join({sei_unit({{5, payload}}), encode(kNoB, 1)})), 0);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_FALSE(std::ranges::search(host.sink.stream, payload).empty());
 }
 
 class MixedSession : public testing::TestWithParam<int> {};  // by the rate control of the host's own pictures

@@ -72,6 +72,18 @@ TEST_F(InputHeaders, WhatTrailsASetIsNotKept) {
   EXPECT_TRUE(other.pps(200)->values == store.pps(200)->values);
 }
 
+TEST_F(InputHeaders, APpsKeepsATailThatOnlyTheNextSpsExplains) {
+  const i32 high = std::exchange(sps.profile_idc, 77);
+  add_sps();
+  add_pps();
+  store.pps(200)->write_flag = false;
+  sps.profile_idc = high;
+  EXPECT_EQ(add_pps(), Outcome::kSame);
+  EXPECT_FALSE(store.pps(200)->write_flag);
+  add_sps();
+  EXPECT_EQ(stored_pps().transform_8x8_mode_flag, 1);
+}
+
 TEST_F(InputHeaders, EverythingButTheVuiMakesASetAnother) {
   EXPECT_EQ(add_pps(), Outcome::kChanged);  // before its sequence
   EXPECT_EQ(add_sps(), Outcome::kChanged);

@@ -33,7 +33,7 @@ TEST(ReencodeRate, PlansByTheRatioOfInputToOutput) {
     ReencodeRateControl rate(25, kRate);
     SpsValues sps = sps_with_rate(c.input_rate);
     rate.announce_bit_rate(sps);
-    const QpSteering s = rate.plan_picture(c.type, false, kMbs, c.bytes);
+    const QpSteering s = rate.reencode_rc_picture_qp(c.type, false, kMbs, c.bytes);
     EXPECT_EQ(std::tuple(s.qp_mode, s.bit_budget, s.qp_delta_base, s.qp_delta_max, s.error_threshold),
               std::tuple(c.keeps, c.target, c.base, c.most, c.threshold))
         << c.bytes << " bytes";
@@ -46,9 +46,9 @@ TEST(ReencodeRate, MeetsTheRateWhenPicturesMeetTheirTargets) {
   i64 bits = 0;
   for (int i = 0; i < kFrames; ++i) {
     rate.count_input(kBytes);
-    const QpSteering s = rate.plan_picture(kPictureP, false, kMbs, kBytes);
+    const QpSteering s = rate.reencode_rc_picture_qp(kPictureP, false, kMbs, kBytes);
     const i64 spent = s.qp_mode ? 8 * kBytes : s.bit_budget;
-    EXPECT_EQ(rate.end_picture(kPictureP, false, 0, spent, 0), 0);
+    EXPECT_EQ(rate.reencode_rc_update(kPictureP, false, 0, spent, 0), 0);
     bits += spent;
   }
   EXPECT_NEAR(double(bits) / kFrames / kBudget, 1, 0.005);
@@ -56,9 +56,9 @@ TEST(ReencodeRate, MeetsTheRateWhenPicturesMeetTheirTargets) {
 
 TEST(ReencodeRate, GivesPicturesWithoutASizeAShareOfTheBudget) {
   ReencodeRateControl rate(120, kRate + 31);  // taken as 25 frames a second, and rounded
-  const i64 first_field = rate.plan_picture(kPictureP, true, kMbs, 0).bit_budget;
+  const i64 first_field = rate.reencode_rc_picture_qp(kPictureP, true, kMbs, 0).bit_budget;
   EXPECT_EQ(first_field, (3 * kBudget / 4 + 2 * kBudget / 16) / 2);
-  EXPECT_EQ(rate.plan_picture(kPictureB, true, kMbs, -3).bit_budget, first_field);
+  EXPECT_EQ(rate.reencode_rc_picture_qp(kPictureB, true, kMbs, -3).bit_budget, first_field);
 }
 
 TEST(ReencodeRate, StuffsSlowPicturesButNotEndlessOnes) {
@@ -67,8 +67,8 @@ TEST(ReencodeRate, StuffsSlowPicturesButNotEndlessOnes) {
     rate.reset(frame_rate);
     i64 sum = 0;
     for (int i = 0; i < 1000; ++i) {
-      rate.plan_picture(kPictureP, false, kMbs, 10);
-      const i64 bits = 8 * rate.end_picture(kPictureP, false, 0, 80, 0);
+      rate.reencode_rc_picture_qp(kPictureP, false, kMbs, 10);
+      const i64 bits = 8 * rate.reencode_rc_update(kPictureP, false, 0, 80, 0);
       rate.spend(bits);
       sum += bits;
     }
@@ -85,7 +85,7 @@ TEST(ReencodeRate, TakesRatesOfZero) {
   rate.announce_bit_rate(sps);
   EXPECT_EQ(sps.vui.vcl_hrd.bit_rate_value[0], 1);
   rate.count_input(14'000'000);
-  EXPECT_EQ(rate.plan_picture(kPictureI, false, kMbs, 14'000'000).qp_delta_max, 28);
+  EXPECT_EQ(rate.reencode_rc_picture_qp(kPictureI, false, kMbs, 14'000'000).qp_delta_max, 28);
 }
 
 }  // namespace

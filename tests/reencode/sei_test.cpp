@@ -17,10 +17,12 @@ SpsValues sps_with_clock(i32 units, u32 scale) {
   return sps;
 }
 
-std::vector<referee::SeiMessage> build(const SpsValues& sps, i32 time, ReencodeSeiRecord& record, i32 initial_delay = 0) {
+std::vector<referee::SeiMessage> build(const SpsValues& sps, i32 time, ReencodeSeiRecord& record,
+                                       i32 initial_delay = 0) {
   BitWriter scratch, payload, out;
   SeiUnits units(scratch, payload, out, 1, false);
-  reencode_build_timing_sei(units, sps, {.display_time = time, .initial_cpb_removal_delay = initial_delay}, kBottomField, initial_delay != 0, record);
+  reencode_build_timing_sei(units, sps, {.display_time = time, .initial_cpb_removal_delay = initial_delay},
+                            kBottomField, initial_delay != 0, record);
   const u8* bytes = out.bytes();
   if (!out.bytes_written()) return {};
   return referee::read_sei(referee::split_units({bytes, bytes + out.bytes_written()}).at(0).rbsp);
@@ -70,8 +72,8 @@ TEST(ReencodeSei, KeepsTheSchedulesThatItReadButForTheFirstDelays) {
     hrd->cpb_cnt_minus1 = 1;
     hrd->initial_cpb_removal_delay_length_minus1 = 7;
   }
-  sps.seq_parameter_set_id = 0;  // one bit, so each value stands halved in its byte
   ReencodeSeiRecord record;
+  // The id takes one bit, so each value stands halved in its byte.
   reencode_parse_sei(Bytes{0, 9, 0x81, 2, 3, 4, 5, 6, 7, 8, 0x40, 0x80}, &sps, record);
   EXPECT_EQ(build(sps, 0, record, 2 * 50).at(0).payload, (Bytes{0x80 + 50, 2, 3, 4, 50, 6, 7, 8, 0x40}));
 }

@@ -27,7 +27,7 @@ void extend_rows(const ReencodePlane& plane, PictureStructure structure) {
 
 }  // namespace
 
-bool ReencodePictureStore::set_format(const SpsValues& sps) {
+bool ReencodePictureStore::reencode_alloc_picture_buffers(const SpsValues& sps) {
   const int width = 16 * pic_width_in_mbs(sps), height = 16 * frame_height_in_mbs(sps);
   shape_.plane[0] = plane_shape(width, height, kLumaBorder);
   shape_.plane[1] = shape_.plane[2] =
@@ -58,19 +58,19 @@ bool ReencodePictureStore::allocate(Picture& picture, int copies) const {
   return true;
 }
 
-i32 ReencodePictureStore::take_picture(const ReencodeRefContext& refs) {
+i32 ReencodePictureStore::reencode_take_picture(const ReencodeRefContext& refs) {
   i32 number = 0;
   while (is_referenced(refs, number)) ++number;
   Picture& picture = pictures_[number];
   return picture.samples || allocate(picture, 2) ? number : kNoPicture;
 }
 
-void ReencodePictureStore::extend_borders(i32 number, PictureStructure structure) {
+void ReencodePictureStore::reencode_extend_borders(i32 number, PictureStructure structure) {
   for (const ReencodePlane& plane : pictures_[number].view.plane)
     (bit_depth_ > 8 ? extend_rows<u16> : extend_rows<u8>)(plane, structure);
 }
 
-const void* ReencodePictureStore::export_picture(i32 number, int width, int height) {
+const void* ReencodePictureStore::reencode_export_picture(i32 number, int width, int height) {
   const size_t most = size_t{2} * width * height * sample_bytes();
   if (export_.size() < most && !export_.allocate(most, allocator_)) throw std::bad_alloc();
   const ReencodePlane& luma = shape_.plane[0];

@@ -12,19 +12,19 @@ class ReencodePictureStore {
   explicit ReencodePictureStore(CExtAllacator allocator) : allocator_(allocator) {}
 
   // Drops all pictures. False when there is no memory.
-  [[nodiscard]] bool set_format(const SpsValues& sps);
+  [[nodiscard]] bool reencode_alloc_picture_buffers(const SpsValues& sps);
 
   // A picture that is no reference; it gets its memory when it is first needed. kNoPicture without that.
-  i32 take_picture(const ReencodeRefContext& refs);
+  i32 reencode_take_picture(const ReencodeRefContext& refs);
 
   const ReencodePictureView* view(i32 number) const { return &pictures_[number].view; }
   const ReencodePictureView* fallback() const { return &grey_.view; }  // stands in for a missing reference
 
   // Repeats the edges to the left and the right of the rows of a frame or field.
-  void extend_borders(i32 number, PictureStructure structure);
+  void reencode_extend_borders(i32 number, PictureStructure structure);
 
   // The top left of the output's picture in tight planes, valid until the next call. Throws std::bad_alloc.
-  const void* export_picture(i32 number, int width, int height);
+  const void* reencode_export_picture(i32 number, int width, int height);
 
  private:
   struct Picture {

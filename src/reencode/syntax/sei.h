@@ -15,7 +15,7 @@ namespace h264 {
 // What the messages read so far leave for those that are written.
 struct ReencodeSeiRecord {
   BufferingPeriodValues buffering_period;  // the first schedule's delays give way to the session's
-  bool has_clock = false;  // the last picture timing had a clock timestamp
+  bool has_clock = false;                  // the last picture timing had a clock timestamp
   std::optional<RecoveryPointValues> recovery_point;
 };
 
