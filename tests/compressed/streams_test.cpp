@@ -72,7 +72,8 @@ Bytes random_sequences(int chroma_format_idc, int bit_depth, unsigned seed) {
   for (RecordShape shape : kShapes) {
     shape.chroma_format_idc = chroma_format_idc;
     shape.bit_depth = bit_depth;
-    parts.push_back(recode(h264::RandomRecords(shape, ++seed), {.cabac = seed % 2 != 0}).stream);
+    ++seed;
+    parts.push_back(recode(h264::RandomRecords(shape, seed), {.cabac = seed % 2 != 0}).stream);
     if (seed % 3 == 0) parts.push_back(end_of_sequence);
   }
   return join(parts);
