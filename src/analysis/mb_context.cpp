@@ -6,6 +6,7 @@
 #include "analysis/analysis.h"
 #include "analysis/denoise.h"
 #include "analysis/mb_neighbours.h"
+#include "analysis/prefetch.h"
 
 namespace h264 {
 namespace {
@@ -145,18 +146,6 @@ void copy_source(MbEncoderContext<Pel>& ctx) {
   }
 }
 
-// Asks for samples that macroblocks further right will need: the processor doesn't foresee a walk along so
-// many rows at once. The macroblocks that share a cache line each ask for a part of the rows.
-// All of this is inlined by force: g++ drops calls of functions that do nothing but prefetch.
-template <int Width, class Pel>
-[[gnu::always_inline]] inline void prefetch_ahead(const Pel* block, ptrdiff_t stride, int rows,
-                                                  unsigned column) {
-  constexpr int kLine = 64 / sizeof(Pel), kSharing = kLine / Width;
-  const int count = rows / kSharing;
-  const Pel* at = block + column % kSharing * count * stride + 2 * kLine;
-  for (int y = 0; y < count; ++y) __builtin_prefetch(at + y * stride);
-}
-
 template <int Width, class Pel>
 [[gnu::always_inline]] inline void prefetch_plane(const MbEncoderContext<Pel>& ctx, int plane) {
   const unsigned column = ctx.mb_x / 16;
@@ -171,6 +160,18 @@ template <int Width, class Pel>
     for (int i = 0; i < std::min(ctx.num_ref_active[list], plane ? 1 : kSearchSlots); ++i)
       prefetch_ahead<Width>(ctx.ref_list[list][i]->planes.template get<Pel>(plane) + unseen, stride, rows,
                             column);
+}
+
+template <class Pel>
+[[gnu::always_inline]] inline void prefetch_for_later_mbs(const MbEncoderContext<Pel>& ctx) {
+  prefetch_plane<16>(ctx, 0);
+  for (int plane = 1; plane < plane_count(ctx); ++plane) prefetch_plane<8>(ctx, plane);
+  constexpr int kAhead = 2;
+  if (ctx.mb_x / 16 + kAhead >= ctx.mb_width) return;  // the next row may be another thread's
+  const int addr = ctx.cur_rec->mb_addr + (kAhead << ctx.mbaff);
+  prefetch_record(ctx.mb_records + addr);
+  prefetch_record(ctx.motion_records + addr);
+  if (ctx.b_slice && !ctx.mbaff) prefetch_record(ctx.ref_list[1][0]->motion + addr);  // for direct prediction
 }
 
 template <class Pel>
@@ -311,8 +312,7 @@ void begin_mb(MbEncoderContext<Pel>& ctx, int mb_addr) {
   ctx.best_mb_flags = ctx.cur_rec->flags | kMbIntra16x16;
   select_references(ctx);
 
-  prefetch_plane<16>(ctx, 0);
-  for (int plane = 1; plane < plane_count(ctx); ++plane) prefetch_plane<8>(ctx, plane);
+  prefetch_for_later_mbs(ctx);
   copy_source(ctx);
   clamp_dark_samples(ctx.mb_src[0], ctx.settings->BlackLevel, 1 << (ctx.coding->bit_depth - 8));
   denoise_source(ctx);

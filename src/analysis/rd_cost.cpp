@@ -47,11 +47,13 @@ int ac_cost(const i16* block) {
   return levels_cost(std::bit_width(nonzero_levels(block) >> 1), bits);
 }
 
+// What stands behind the 4 or 8 levels doesn't count.
 int chroma_dc_cost(const i16* levels, int count) {
-  while (count > 0 && !levels[count - 1]) --count;
-  int bits = 0;
-  for (int i = 0; i < count; ++i) bits += magnitude_bits_of(levels[i]);
-  return levels_cost(count, bits);
+  const I16x8 zero = I16x8::splat(0), eight = I16x8::load(levels);
+  i16 own[16];
+  (count == 8 ? eight : first_halves(eight, zero)).store(own);
+  zero.store(own + 8);
+  return block_cost(own);
 }
 
 int motion_cost(const MbContext& ctx, const MotionCandidateRecord& m) {

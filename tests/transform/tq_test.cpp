@@ -213,7 +213,9 @@ Block<Pel> make_block(std::mt19937& rng, int pattern, int depth) {
         break;
       default: {  // the signs of one basis function, which drive a single coefficient to its end
         const bool up = (((2 * x + 1) * fx / 16) + ((2 * y + 1) * fy / 16)) % 2;
-        src = up ? max : 0, pred = max - src;
+        // Deep samples change from 16 to 32 bits between 511 and 512.
+        const int contrast = pattern == 6 ? max : std::min(511 + (lift & 1), max);
+        src = up ? contrast : 0, pred = contrast - src;
       }
     }
     b.src[i] = static_cast<Pel>(std::clamp(src, 0, max));
@@ -221,7 +223,7 @@ Block<Pel> make_block(std::mt19937& rng, int pattern, int depth) {
   }
   return b;
 }
-constexpr int kPatterns = 7;
+constexpr int kPatterns = 8;
 
 ScalingWeights weights_of(const std::string& name) {
   ScalingWeights w = flat_scaling();

@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "analysis/mv_cost.h"
+#include "analysis/prefetch.h"
 
 namespace h264 {
 namespace {
@@ -16,6 +17,7 @@ constexpr int kQp = 25;
 constexpr int kBitWeight = 205;  // of 256
 constexpr int kGoodEnough = 256;
 constexpr int kMoveLimit = 8;
+constexpr int kMostPoints = 8;  // tried at once: the longest ring
 
 Mv median(Mv a, Mv b, Mv c) {
   const auto middle = [](i16 x, i16 y, i16 z) {
@@ -30,28 +32,26 @@ class BlockSearch {
   BlockSearch(const SearchTables& tables, const KernelTable<Pel>& kernels, const SearchWindow& window,
               Mv predictor, const Pel* mb, const Pel* zero, int stride)
       : tables_(tables),
-        sad_(kernels.sad_s16[3]),
+        best_offer_(kernels.best_offer[search_shape(16, 16)]),
         window_(window),
         predictor_(predictor),
         mb_(mb),
         zero_(zero),
         stride_(stride) {}
 
-  // False: good enough, no more are needed.
-  bool Try(Mv v) {
-    const int cost = Cost(v.x, v.y);
-    if (cost >= best_) return true;
-    best_ = cost;
-    x_ = v.x;
-    y_ = v.y;
-    return best_ >= kGoodEnough;
+  // False: one is good enough, no more are needed.
+  bool Try(const Mv* vectors, int count) {
+    score_.enough = kGoodEnough;
+    MoveToBest(count, [&](int i) { return vectors[i]; });
+    score_.enough = 0;
+    return score_.best >= kGoodEnough;
   }
 
   void WalkPattern() {
     const MvCostTables& p = tables_.patterns;
     const int ring = p.pattern_count - 1;
     int first = 0, last = ring - 1;
-    for (int moves = 0; moves < kMoveLimit && window_.inside(x_, y_, 3); ++moves) {
+    for (int moves = 0; moves < kMoveLimit && window_.inside(vector_.x, vector_.y, 3); ++moves) {
       const int choice = Step(p.pattern, ring, first, last);
       if (choice < 0) break;
       // The points ahead of the last move.
@@ -59,47 +59,51 @@ class BlockSearch {
       first = choice - reach;
       last = choice + reach;
     }
-    if (window_.inside(x_, y_, 2)) Step(p.small, p.small_count - 1, 0, p.small_count - 2);
+    if (window_.inside(vector_.x, vector_.y, 2)) Step(p.small, p.small_count - 1, 0, p.small_count - 2);
   }
 
-  Mv vector() const { return {static_cast<i16>(x_), static_cast<i16>(y_)}; }
-  int sad() const { return best_ - VectorCost(x_, y_); }
+  Mv vector() const { return vector_; }
+  int sad() const { return score_.best - VectorCost(vector_.x, vector_.y); }
 
  private:
   int VectorCost(int x, int y) const {
     return tables_.cost[x - predictor_.x] + tables_.cost[y - predictor_.y];
   }
 
-  int Cost(int x, int y) const {
-    u16 parts[4];
-    return static_cast<int>(sad_(mb_, zero_ + i64{y} * stride_ + x, stride_, parts)) + VectorCost(x, y);
+  // Returns the number of the point that it moved to, or -1.
+  template <class Point>
+  int MoveToBest(int count, Point point) {
+    SearchOffer offers[kMostPoints];
+    for (int i = 0; i < count; ++i) {
+      const Mv v = point(i);
+      offers[i] = {v.y * stride_ + v.x, VectorCost(v.x, v.y)};
+    }
+    const int best = best_offer_(mb_, zero_, stride_, offers, count, score_);
+    if (best >= 0) vector_ = point(best);
+    return best;
   }
 
   // Moves to the best of the points first to last of the ring, or stays and returns -1.
   int Step(const SearchPoint* points, int ring, int first, int last) {
-    const int x = x_, y = y_;
-    int choice = -1;
-    for (int k = first; k <= last; ++k) {
-      const int j = (k + ring) % ring;
-      const int cost = Cost(x + points[j].x, y + points[j].y);
-      if (cost >= best_) continue;
-      best_ = cost;
-      choice = j;
-      x_ = x + points[j].x;
-      y_ = y + points[j].y;
-    }
-    return choice;
+    const auto index = [=](int i) {
+      return first + i + (first + i < 0 ? ring : first + i >= ring ? -ring : 0);
+    };
+    const int best = MoveToBest(last - first + 1, [&](int i) {
+      const SearchPoint p = points[index(i)];
+      return Mv{static_cast<i16>(vector_.x + p.x), static_cast<i16>(vector_.y + p.y)};
+    });
+    return best < 0 ? -1 : index(best);
   }
 
   const SearchTables& tables_;
-  u32 (*const sad_)(const Pel*, const Pel*, int, u16*);
+  int (*const best_offer_)(const Pel*, const Pel*, int, const SearchOffer*, int, SearchScore&);
   const SearchWindow window_;
   const Mv predictor_;
   const Pel* const mb_;
   const Pel* const zero_;  // the reference at vector (0, 0)
   const int stride_;       // of the analysed grid
-  int x_ = 0, y_ = 0;
-  int best_ = INT_MAX;
+  Mv vector_;
+  SearchScore score_ = {INT_MAX, 0, {}};
 };
 
 }  // namespace
@@ -138,8 +142,9 @@ int search_mb_motion(const SearchTables& tables, const KernelTable<Pel>& kernels
   const Mv left = window.clamp(n.left), above = window.clamp(n.above),
            above_left = window.clamp(n.above_left);
   const Mv predictor = median(left, above_left, above);
-  BlockSearch<Pel> search(tables, kernels, window, predictor, mb,
-                          reference + i64{16} * b.row * stride + 16 * b.column, stride);
+  const Pel* zero = reference + i64{16} * b.row * stride + 16 * b.column;
+  prefetch_ahead<16>(zero + 2 * stride, stride, 16, b.column);  // the row above has searched the first two
+  BlockSearch<Pel> search(tables, kernels, window, predictor, mb, zero, stride);
 
   Mv listed[5];
   int count = 0;
@@ -154,9 +159,7 @@ int search_mb_motion(const SearchTables& tables, const KernelTable<Pel>& kernels
   if (b.column > 0 && b.row > 0) list(above_left);
   list({});
 
-  bool more = true;
-  for (int i = 0; i < count && more; ++i) more = search.Try(listed[i]);
-  if (more) search.WalkPattern();
+  if (search.Try(listed, count)) search.WalkPattern();
   vector = search.vector();
   return std::max(search.sad() - kGoodEnough, 1);
 }

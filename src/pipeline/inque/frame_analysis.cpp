@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstdlib>
 
+#include "analysis/prefetch.h"
 #include "pipeline/weights.h"
 #include "runtime/thread_pool.h"
 
@@ -97,6 +98,7 @@ void avc_frame_analysis_c::AnalyseRow(const Job& job, const Wavefront::Row& row)
 
   for (int x = row.first; x < row.end; ++x) {
     alignas(64) Pel mb[256];
+    prefetch_ahead<16>(line + 16 * x, stride, 16, x);
     kernels.copy_h[2](mb, line + 16 * x, 16, stride, 16);
     wavefront_.wait_for_row_above(row.index, x);
     Mv vector, weighted_vector;
