@@ -93,7 +93,8 @@ struct KernelTable {
   void (*avg_h[3])(Pel* dst, const Pel* a, const Pel* b, int ds, int ss, int h);  // dst may be a
 
   // Explicit weighted prediction: ((x * w + rnd) >> shift) + o, offsets already scaled to the depth. dst may
-  // be a source. The weights of both lists add up to at most 128, to 127 with a shift of 8.
+  // be a source. The weights of both lists add up to at most 128, to 127 with a shift of 8; none of
+  // them is above 127.
   void (*weight_uni[3])(Pel* blk, int h, int stride, int w, int o, int rnd, int shift);
   void (*weight_bi[3])(Pel* dst, const Pel* a, const Pel* b, int h, int stride, int w0, int o0, int w1,
                        int o1, int rnd, int shift);

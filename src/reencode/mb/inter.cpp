@@ -141,10 +141,11 @@ struct InterPredictor {
     if (!weights || !(weights->changes(0) || weights->changes(1)))
       return tools.blocks.avg_h[size](a, a, b, stride, stride, h);
     const auto [w0, w1] = weights->list;
-    // The vector kernels count on the sum that H.264 allows.
-    const bool legal = std::abs(w0.weight + w1.weight) < 128;
+    // The vector kernels need room in 16 bits. A weight that a header leaves out can be 128, and a damaged
+    // header can have any sum.
+    const bool small = std::max({w0.weight, w1.weight, std::abs(w0.weight + w1.weight)}) < 128;
     const KernelTable<Pel>& kernels =
-        legal ? tools.blocks : kernel_table<Pel>(SimdTier::Portable, tools.depth);
+        small ? tools.blocks : kernel_table<Pel>(SimdTier::Portable, tools.depth);
     kernels.weight_bi[size](a, a, b, h, stride, w0.weight, w0.offset, w1.weight, w1.offset,
                             1 << weights->log2_denom, weights->log2_denom + 1);
   }
