@@ -63,7 +63,7 @@ void ReencodeRateControl::count_input(i64 frame_bytes) {
 
 QpSteering ReencodeRateControl::reencode_rc_picture_qp(i32 type, bool field, i32 mb_count, i64 input_bytes) {
   steering_.mb_total = mb_count;
-  steering_.qp_mode = 0;
+  steering_.qp_mode = kQpSteered;
   steering_.qp_delta_base = mean_increase_[type];
   if (input_bytes > 0)
     steering_.qp_delta_base = plan_by_ratio(type, 8 * input_bytes);
@@ -90,7 +90,7 @@ i32 ReencodeRateControl::plan_by_ratio(i32 type, i64 bits) {
                                   ? static_cast<i32>(double(target) / double(bits) * kNeutralThreshold * 0.73)
                                   : kNeutralThreshold;
   if (target >= bits - (bits >> 6) || ratio <= kWindow) {
-    steering_.qp_mode = 1;
+    steering_.qp_mode = kQpKept;
     return steering_.qp_delta_max = 0;
   }
   const i32 most = steering_.qp_delta_max = static_cast<i32>(kHeadroom[type] + 52 - 52 * target / bits);

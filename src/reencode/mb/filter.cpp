@@ -6,15 +6,16 @@
 namespace h264 {
 namespace {
 
+// Another one for each frame and for each of its fields, and never 0.
+u32 identity_of(const ReencodeRefListEntry& ref) { return (ref.picture - kNoPicture) * kFrame + ref.structure; }
+
+// list_set: as in MbRecord.
 void name_references(DeblockSlice& out, const PictureState& picture, const ReencodeSliceContext& slice,
                      PictureStructure structure, int list_set) {
   const MbReferences references(picture, slice, structure);
   for (int list = 0; list < 2; ++list) {
     const int count = slice.header->active_refs(list) << (structure != picture.structure);
-    for (int i = 0; i < count; ++i) {
-      const ReencodeRefListEntry ref = references.at(list, i);
-      out.set_reference(list_set, list, i, 4 * (ref.picture - kNoPicture) + ref.structure);
-    }
+    for (int i = 0; i < count; ++i) out.set_reference(list_set, list, i, identity_of(references.at(list, i)));
   }
 }
 

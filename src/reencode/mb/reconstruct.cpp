@@ -26,7 +26,7 @@ void MbReconstructor<Pel>::reconstruct(MbSamples<Pel>& out, const MbPrediction<P
   if (prediction.luma_edge) {
     const bool large = format.transform_8x8;
     each_predicted_block(out.luma, *prediction.luma_edge, [&](int offset, int slot) {
-      if (residual.coded[0] >> slot & (large ? 15 : 1))
+      if (residual.has_block(0, slot, large))
         tools.transforms.dequant_idct_add[large](out.luma + offset, 16,
                                                  residual.levels->coef_luma + 16 * slot,
                                                  format.factors_of(0, residual.qp), nullptr);

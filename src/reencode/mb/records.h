@@ -93,10 +93,13 @@ struct ReencodePictureContext {
   OrderCounts counts;
 };
 
+// QpSteering::qp_mode
+enum QpMode : i32 { kQpSteered, kQpKept };
+
 // How far the quantisers of a slice are raised. Sizes are bits.
 struct QpSteering {
   // Set by the driver.
-  i32 qp_mode = 1;     // 1: every macroblock keeps its quantiser; 0: steered
+  i32 qp_mode = kQpKept;
   i64 bit_budget = 0;  // of the picture
   i64 bit_start = 0;   // the writer's position less this is what the picture has taken so far
   i32 mb_total = 0;    // of the picture

@@ -1,4 +1,4 @@
-// New levels made from the old ones alone, without samples: rounded down from three quarters of a step on.
+// New levels made from the old ones alone, without samples: rounded up only from three quarters of a step on.
 // Results lie in `out`, or are `input` itself.
 #pragma once
 

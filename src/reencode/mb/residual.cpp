@@ -109,7 +109,7 @@ bool decoder_takes(const Residual& residual, const LevelFormat& format) {
   for (int plane = 0; plane < 3; ++plane) {
     const bool large = format.large_blocks(plane);
     for (int slot = 0; slot < format.blocks(plane); slot += large ? 4 : 1) {
-      if (!(residual.coded[plane] >> slot & (large ? 15 : 1))) continue;
+      if (!residual.has_block(plane, slot, large)) continue;
       const auto fits = large ? block_fits<8> : block_fits<4>;
       if (!fits(residual.levels->plane(plane) + 16 * slot, plane, residual.qp, format)) return false;
     }

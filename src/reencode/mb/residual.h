@@ -40,6 +40,8 @@ struct Residual {
   u32 coded[3] = {};  // by plane, a bit for each slot that holds a value; the others needn't be read
   u32 ac[3] = {};     // and for each that holds one behind its first
 
+  // Of a 4x4 block, or of a large one that starts in this slot.
+  bool has_block(int plane, int slot, bool large) const { return coded[plane] >> slot & (large ? 0xf : 1); }
   bool empty() const { return !(coded[0] | coded[1] | coded[2]); }
 };
 

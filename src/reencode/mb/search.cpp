@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <utility>
 
 namespace h264 {
 namespace {
@@ -35,6 +36,7 @@ class Candidate {
   bool code(int qp) {
     qp_ = qp;
     distance_ = 0;
+    needs_level_ = false;
     std::ranges::fill(coded_, 0);
     std::ranges::fill(has_dc_, false);
     for (Area* area = areas_; area != areas_ + area_count_; ++area) {
@@ -43,6 +45,18 @@ class Candidate {
       return false;
     }
     return !task_.prediction.luma_edge || code_intra_blocks();
+  }
+
+  // The highest quantiser below the last one that stands a chance; below `lowest` when none does.
+  int next_qp(int lowest) {
+    if (!needs_level_) return qp_ - 1;
+    // A level that one quantiser gives, every lower one gives too.
+    int with = lowest - 1, without = qp_;
+    while (without - with > 1) {
+      const int qp = (with + without) / 2;
+      (quantise_area(areas_[0], qp) ? with : without) = qp;
+    }
+    return with;
   }
 
   LevelCost cost() const { return {size_of(levels, coded_), distance_}; }
@@ -55,6 +69,7 @@ class Candidate {
     u8 plane, index;
   };
 
+  i16* levels_of(Area area) { return levels.plane(area.plane) + 64 * area.index; }
   bool within_limit(i32 more) { return (distance_ += more) < task_.limit; }
 
   // The coefficients of an area, which no quantiser changes.
@@ -84,9 +99,11 @@ class Candidate {
   }
 
   // Returns a bit for each slot that may hold a value.
-  u32 quantise_area(int plane, int area, i16* out) {
+  u32 quantise_area(Area area, int qp) {
+    const int plane = area.plane;
+    i16* out = levels_of(area);
     const auto& quantise = mb_.tools.transforms.quant_div;
-    const i32 *coefs = transformed(plane, area), *factors = format_.factors_of(plane, qp_);
+    const i32 *coefs = transformed(plane, area.index), *factors = format_.factors_of(plane, qp);
     if (format_.large_blocks(plane)) return quantise[1](out, coefs, factors) ? 15 : 0;
     u32 coded = 0;
     for (int block = 0; block < 4; ++block, out += 16, coefs += 16) {
@@ -100,15 +117,16 @@ class Candidate {
   bool code_area(Area area) {
     const int plane = area.plane, offset = samples.area_offset(plane, area.index),
               stride = samples.stride(plane);
-    if (format_.dc_kind(plane) != DcKind::None && !std::exchange(has_dc_[plane], true) && !code_dc(plane))
-      return false;
-    i16* out = levels.plane(plane) + 64 * area.index;
-    const u32 coded = quantise_area(plane, area.index, out);
+    const bool dc_apart = format_.dc_kind(plane) != DcKind::None;
+    if (dc_apart && !std::exchange(has_dc_[plane], true) && !code_dc(plane)) return false;
+    const u32 coded = quantise_area(area, qp_);
     mb_.tools.blocks.copy_h[1](samples.plane(plane) + offset, task_.prediction.samples.plane(plane) + offset,
                                stride, stride, 8);
     coded_[plane] |= coded << 4 * area.index;
-    mb_.add_area(samples, plane, area.index, out, coded, qp_);
-    return within_limit(mb_.area_distance(samples, task_.dec, plane, area.index));
+    mb_.add_area(samples, plane, area.index, levels_of(area), coded, qp_);
+    const i32 distance = mb_.area_distance(samples, task_.dec, plane, area.index);
+    needs_level_ = !coded && !dc_apart && distance >= task_.limit;
+    return within_limit(distance);
   }
 
   bool code_intra_blocks() {
@@ -138,6 +156,7 @@ class Candidate {
   bool is_transformed_[3][4] = {};
   int qp_ = 0;
   i32 distance_ = 0;
+  bool needs_level_ = false;  // the area that has failed has no level, and is too far off all by itself
   u32 coded_[3];    // the slots that may hold a value
   bool has_dc_[3];  // the DC values of this quantiser stand in `levels`
 };
@@ -158,7 +177,7 @@ Residual search_levels(const SearchTask<Pel>& task, const Residual& input, MbLev
   Residual best = input;
   LevelCost best_cost = {size_of(*input.levels, input.coded), task.drift};
   const int last_qp = std::min(task.target_qp, std::max(input.qp, 1) + 1);
-  for (int qp = task.target_qp; qp >= last_qp; --qp) {
+  for (int qp = task.target_qp; qp >= last_qp; qp = candidate.next_qp(last_qp)) {
     if (!candidate.code(qp)) continue;
     const LevelCost cost = candidate.cost();
     if (!is_better(cost, best_cost)) continue;

@@ -14,6 +14,12 @@
 namespace h264 {
 namespace {
 
+// The records of a large picture have left the cache since their import.
+void prefetch(const ReencodeMbRecord& mb) {
+  constexpr size_t kCacheLine = 64;
+  for (size_t at = 0; at < sizeof mb; at += kCacheLine) __builtin_prefetch(reinterpret_cast<const char*>(&mb) + at);
+}
+
 template <class Pel>
 class SliceLoop {
  public:
@@ -48,8 +54,9 @@ class SliceLoop {
     slice_.steering.qp_delta_sum = 0;
     start_slice_data(out_);
     for (int address = around_.first_mb; address < slice_.end_mb; ++address) {
+      if (address + 1 < slice_.end_mb) prefetch(picture_.mb_records[address + 1]);
       if (!code_macroblock(address)) return false;
-      if (slice_.steering.qp_mode < 1) steer();
+      if (slice_.steering.qp_mode == kQpSteered) steer();
     }
     finish_slice_data(out_);
     return true;
