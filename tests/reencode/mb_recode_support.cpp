@@ -35,6 +35,7 @@ class Recoder {
     pps_.entropy_coding_mode_flag = options.cabac;
     store_.reserve(records.shape.frames + 1);
     for (int i = 0; i <= records.shape.frames; ++i) store_.emplace_back(records.shape);
+    std::fill_n(store_.back().samples[0][0].begin(), options.fallback_drift, 1);
   }
 
   Recoded run() {
@@ -53,6 +54,7 @@ class Recoder {
     }
     const u8* bytes = stream_.bytes();
     out.stream.assign(bytes, bytes + stream_.bytes_written());
+    out.increase_sum = increase_sum_;
     return out;
   }
 
@@ -87,7 +89,8 @@ class Recoder {
     slice.header = &header;
     slice.end_mb = end_mb;
     reencode_init_ref_lists(refs_, header, slice.ref_lists);
-    slice.steering = {.qp_mode = options_.increase == 0,
+    slice.steering = {.qp_mode = options_.increase ? kQpSteered : kQpKept,
+                      .bit_budget = options_.bit_budget,
                       .mb_total = header.pic_size_in_mbs(),
                       .mb_done = header.first_mb(),
                       .qp_delta_base = options_.increase,
@@ -95,6 +98,7 @@ class Recoder {
                       .error_threshold = options_.error_threshold};
     write_slice_header(unit_, header, header.nal);
     if (!layer_.reencode_slice_mbs(slice, unit_)) return false;
+    increase_sum_ += slice.steering.qp_delta_sum;
     write_nal_unit(unit_, stream_, header.nal);
     return true;
   }
@@ -106,6 +110,7 @@ class Recoder {
   ReencodeRefContext refs_;
   ReencodeMbLayer layer_;
   BitWriter unit_, stream_;
+  int increase_sum_ = 0;
 };
 
 }  // namespace

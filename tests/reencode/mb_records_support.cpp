@@ -255,7 +255,7 @@ class StreamMaker {
     sps.num_ref_frames_in_pic_order_cnt_cycle = 3 * shape_.order_cycle;
     std::copy_n(std::array{300, -7, 2}.begin(), 3, sps.offset_for_ref_frame);
     sps.offset_for_top_to_bottom_field = -200 * shape_.order_cycle;
-    sps.max_num_ref_frames = shape_.frames;
+    sps.max_num_ref_frames = std::min<int>(shape_.frames, kMaxReferenceFrames);
     sps.frame_mbs_only_flag = shape_.interlace == Interlace::None;
     sps.mb_adaptive_frame_field_flag = shape_.interlace >= Interlace::Mbaff;
     sps.pic_width_in_mbs_minus1 = shape_.width - 1;
@@ -265,7 +265,7 @@ class StreamMaker {
     sps.vui.motion_vectors_over_pic_boundaries_flag = 1;
     sps.vui.log2_max_mv_length_horizontal = sps.vui.log2_max_mv_length_vertical = 15;
     sps.vui.max_num_reorder_frames = 1;
-    sps.vui.max_dec_frame_buffering = shape_.frames;
+    sps.vui.max_dec_frame_buffering = sps.max_num_ref_frames;
   }
 
   void make_pps(PpsRecord& pps) {
@@ -331,6 +331,7 @@ class StreamMaker {
     const int unit = 1 + common.mbaff(), units = common.pic_size_in_mbs() / unit;
     for (int first = 0, end; first < units; first = end) {
       end = dice_.chance(50) ? units : dice_.between(first + 1, units);
+      if (shape_.slice_length) end = std::min(first + shape_.slice_length, units);
       ReencodeSliceHeader& h = picture.slices.emplace_back(common);
       h.first_mb_in_slice = first;
       h.slice_type = dice_.chance(15) ? kSliceI : widest == kSliceB && dice_.chance(15) ? kSliceP : widest;
@@ -393,7 +394,8 @@ class StreamMaker {
       const int count =
           static_cast<int>(std::count_if(lists.entry[list], lists.entry[list] + lists.count[list], there));
       // Temporal direct prediction must find what the co-located block refers to.
-      h.num_ref_idx_active_minus1[list] = h.direct_spatial_mv_pred_flag ? dice_.any(count) : count - 1;
+      const bool full = shape_.full_lists || !h.direct_spatial_mv_pred_flag;
+      h.num_ref_idx_active_minus1[list] = full ? count - 1 : dice_.any(count);
       if (shape_.any_marking && h.direct_spatial_mv_pred_flag)
         choose_modification(dice_.engine(), refs_, std::span(lists.entry[list], count), list, h);
     }

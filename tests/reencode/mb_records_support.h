@@ -38,7 +38,9 @@ struct RecordShape {
   bool all_references = true;  // else every second B frame is none
   DirectBlocks direct = DirectBlocks::Known;
   int max_qp = 51;
-  int frames = 9;             // 1 + a multiple of 4, up to 13
+  bool full_lists = false;    // else their lengths are by chance
+  int slice_length = 0;       // macroblocks, or pairs of them; 0: by chance
+  int frames = 9;             // 1 + a multiple of 4, up to 17
   int width = 5, height = 4;  // macroblocks
 };
 
@@ -64,9 +66,11 @@ struct RandomRecords {
 
 struct RecodeOptions {
   bool cabac = false;
-  int increase = 0;  // 0 keeps the quantisers; else each picture has spent its budget from the start
+  int increase = 0;    // the first and the largest one; 0 keeps the quantisers
+  i64 bit_budget = 0;  // of each picture
   int error_threshold = 128;
   SimdTier tier = SimdTier::Sse2;
+  int fallback_drift = 0;  // the fallback picture is all 0, but for so many 1s at the start of its `dec`
 };
 
 struct Recoded {
@@ -74,6 +78,7 @@ struct Recoded {
   referee::Bytes stream;
   // Frames in display order, as in referee::Video; empty for those that are no references.
   std::vector<referee::Bytes> dec, rec;
+  int increase_sum = 0;  // over all macroblocks
 };
 
 Recoded recode(const RandomRecords& records, const RecodeOptions& options);

@@ -160,5 +160,20 @@ TEST_F(Levels, SearchFindsTheSmallestLevelsThatKeepThePicture) {
   }
 }
 
+TEST_F(Levels, SearchPassesOverLevelsThatCavlcCantWrite) {
+  const SampleTools<u8> tools(SimdTier::Sse2, 8, 1);
+  const MbRecord record;
+  MbSamples<u8> black = {}, white = {}, rec;
+  std::ranges::fill(white.luma, 255);
+  format_.intra16x16 = true;
+  for (bool short_levels : {false, true}) {
+    format_.short_levels = short_levels;
+    const Residual in = input(0, 0, 16, 30000);  // dearer than any candidate
+    const Residual out =
+        search_levels<u8>({{tools, format_, record, {}}, {black, nullptr}, white, 0, 100, 65}, in, out_, rec);
+    EXPECT_EQ(out.levels->coef_luma[0], short_levels ? 30000 : 6528);
+  }
+}
+
 }  // namespace
 }  // namespace h264

@@ -20,6 +20,8 @@ const Case kCases[] = {
     {"ExplicitWeights", {.scaling_lists = true, .direct_8x8_inference = false, .weighted_bipred_idc = 1}},
     {"ImplicitWeights",
      {.constrained_intra = true, .weighted_bipred_idc = 2, .long_term = true, .all_references = false}},
+    {"MbaffLongTerm",
+     {.interlace = Interlace::Mbaff, .weighted_bipred_idc = 2, .long_term = true, .full_lists = true}},
     {"Deep422", {.chroma_format_idc = 2, .bit_depth = 10, .scaling_lists = true, .weighted_bipred_idc = 1}},
     {"OneColumn", {.bit_depth = 9, .width = 1}},
     {"Fields", {.interlace = Interlace::Fields, .weighted_bipred_idc = 2}},
@@ -110,6 +112,50 @@ const auto kName = [](const auto& info) { return std::string(info.param.name); }
 INSTANTIATE_TEST_SUITE_P(Shapes, MbLayer, testing::ValuesIn(kCases), kName);
 INSTANTIATE_TEST_SUITE_P(Shapes, LongMbLayer, testing::ValuesIn(kCases), kName);
 
+// Makes a picture all I_PCM of one value.
+void paint(RecordPicture& picture, i16 value) {
+  ReencodeMbRecord flat = {};
+  flat.mb_kind = kKindPcm;
+  for (int plane = 0; plane < 3; ++plane) std::fill_n(flat.plane(plane), plane ? 128 : 256, value);
+  std::ranges::fill(picture.mbs, flat);
+}
+
+TEST(MbLayerLimits, ThirtyTwoFieldsInAList) {
+  for (Interlace interlace : {Interlace::Fields, Interlace::Mbaff}) {
+    const RandomRecords records(
+        {.interlace = interlace, .weighted_bipred_idc = 1, .full_lists = true, .frames = 17}, 1);
+    const Recoded out = recode(records, {.cabac = true});
+    EXPECT_EQ(difference(referee::decode_plainly(out.stream), out.rec), "");
+  }
+}
+
+TEST(MbLayerLimits, MoreSlicesThanAByteCounts) {
+  const Recoded out =
+      recode(RandomRecords({.slice_length = 1, .frames = 1, .width = 18, .height = 16}, 1), {});
+  // Not `difference`: the referee warns of so many slices.
+  EXPECT_TRUE(referee::decode_plainly(out.stream).samples == out.rec[0]);
+}
+
+// With the largest denominator, a reference that has no weight of its own has 128. White times that is the
+// largest product there is.
+TEST(MbLayerLimits, WeightOfNineBits) {
+  RandomRecords records({.weighted_bipred_idc = 1, .frames = 5}, 1);
+  paint(records.pictures[1], 255);
+  paint(records.pictures[2], 0);
+  for (RecordPicture& picture : records.pictures)
+    for (ReencodeSliceHeader& h : picture.slices) {
+      if (h.slice_type != kSliceB) continue;
+      h.luma_log2_weight_denom = 7;
+      for (int list = 0; list < 2; ++list) {
+        std::ranges::fill(h.luma_weight_flag[list], list);
+        std::ranges::fill(h.weights.luma_weight[list], list ? -1 : 128);
+        std::ranges::fill(h.weights.luma_offset[list], 0);
+      }
+    }
+  const Recoded out = recode(records, {});
+  EXPECT_EQ(difference(referee::decode_plainly(out.stream), out.rec), "");
+}
+
 // The first macroblock of this kind.
 ReencodeMbRecord& find_kind(RandomRecords& records, int kind) {
   for (RecordPicture& picture : records.pictures)
@@ -150,9 +196,7 @@ TEST(MbLayerLimits, MissingReferenceIsTheFallbackPicture) {
 
   // The fallback picture of the fixture is black, like a first picture of I_PCM zeros.
   RandomRecords black({.frames = 5}, 1);
-  ReencodeMbRecord zeros = {};
-  zeros.mb_kind = kKindPcm;
-  std::ranges::fill(black.pictures[0].mbs, zeros);
+  paint(black.pictures[0], 0);
   EXPECT_TRUE(without.rec[1] == recode(black, {}).rec[1]);
 }
 

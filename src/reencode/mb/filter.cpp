@@ -7,7 +7,9 @@ namespace h264 {
 namespace {
 
 // Another one for each frame and for each of its fields, and never 0.
-u32 identity_of(const ReencodeRefListEntry& ref) { return (ref.picture - kNoPicture) * kFrame + ref.structure; }
+u32 identity_of(const ReencodeRefListEntry& ref) {
+  return (ref.picture - kNoPicture) * kFrame + ref.structure;
+}
 
 // list_set: as in MbRecord.
 void name_references(DeblockSlice& out, const PictureState& picture, const ReencodeSliceContext& slice,

@@ -27,7 +27,8 @@ class ReencodeMbLayer {
   // What `picture` points to stays as it is until finish_picture.
   void begin_picture(const ReencodePictureContext& picture);
 
-  // Writes slice_data() and the trailing bits. Slices cover the picture without a gap. False when a record is out of range or memory runs out: the picture is lost then. Whether the writer had room, it tells itself.
+  // Writes slice_data() and the trailing bits. Slices cover the picture without a gap. False when a record is
+  // out of range or memory runs out: the picture is lost then. Whether the writer had room, it tells itself.
   [[nodiscard]] bool reencode_slice_mbs(ReencodeSliceContext& slice, BitWriter& writer);
 
   // Filters `dec` and `rec` of a reference picture. The side borders are left to the caller.

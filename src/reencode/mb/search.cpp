@@ -157,8 +157,8 @@ class Candidate {
   int qp_ = 0;
   i32 distance_ = 0;
   bool needs_level_ = false;  // the area that has failed has no level, and is too far off all by itself
-  u32 coded_[3];    // the slots that may hold a value
-  bool has_dc_[3];  // the DC values of this quantiser stand in `levels`
+  u32 coded_[3];              // the slots that may hold a value
+  bool has_dc_[3];            // the DC values of this quantiser stand in `levels`
 };
 
 }  // namespace

@@ -17,7 +17,8 @@ namespace {
 // The records of a large picture have left the cache since their import.
 void prefetch(const ReencodeMbRecord& mb) {
   constexpr size_t kCacheLine = 64;
-  for (size_t at = 0; at < sizeof mb; at += kCacheLine) __builtin_prefetch(reinterpret_cast<const char*>(&mb) + at);
+  for (size_t at = 0; at < sizeof mb; at += kCacheLine)
+    __builtin_prefetch(reinterpret_cast<const char*>(&mb) + at);
 }
 
 template <class Pel>
