@@ -11,6 +11,7 @@ template <class Pel, int Width>
 u32 sad_wxh(const Pel* cur, const Pel* ref, int cs, int rs, int h) {
   u32 sum = 0;
   for (; h > 0; --h, cur += cs, ref += rs) {
+#pragma GCC unroll 1  // or g++ unrolls the row first and then makes vectors of columns
     for (int x = 0; x < Width; ++x) sum += magnitude(cur[x] - ref[x]);
   }
   return sum;
