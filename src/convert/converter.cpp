@@ -9,7 +9,7 @@
 #include "convert/slice.h"
 #include "convert/transfer_tables.h"
 #include "runtime/cpu.h"
-#include "runtime/wavefront.h"
+#include "runtime/side_by_side.h"
 
 namespace h264 {
 namespace {
@@ -37,7 +37,6 @@ struct Plan {
   const ConvertRequest shape;
   Pipeline pipeline;
   HostVector<SliceContext> slices;
-  Wavefront jobs;  // a row for each slice; they don't wait for each other
 };
 
 }  // namespace
@@ -77,7 +76,6 @@ void cc_setup_slices(const ConverterContext& context, Plan& plan) {
   for (int i = 0; i < count; ++i)
     plan.slices.emplace_back(plan.pipeline, route.destination, i * rows,
                              i + 1 < count ? (i + 1) * rows : height, context.allocator);
-  if (!plan.jobs.init(count, context.allocator)) throw std::bad_alloc();
 }
 
 // A plan of one slice leaves the threads alone: two previews may take turns.
@@ -103,15 +101,13 @@ int build_plan(ConverterContext& context, const ConvertRequest& request) try {
   return kConvertNoMemory;
 }
 
-// The caller takes slices too, so a pool that is busy with other work holds nothing up.
 void run_slices(ConverterContext& context, const ConvertRequest& request) {
   Plan& plan = *context.plan;
   SharedThreadPool* pool = request.route.options.pool;
   const int count = static_cast<int>(plan.slices.size());
-  plan.jobs.start(0, count, 1);
-  plan.jobs.run(pool ? pool : context.own_pool.get(), count, [&](const Wavefront::Row& job) {
+  run_side_by_side(count, pool ? pool : context.own_pool.get(), count, [&](int slice) {
     const RoundToNearest rounding;
-    plan.slices[job.index].run(request.destination, request.source);
+    plan.slices[slice].run(request.destination, request.source);
   });
 }
 

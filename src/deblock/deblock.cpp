@@ -160,14 +160,12 @@ void deblock_rows(const PictureFilter& f, Wavefront& rows, SharedThreadPool* poo
   const DeblockPicture& pic = f.pic;
   const int mbaff = pic.mbaff;
   const SliceThresholds first_thresholds(pic.slices[0], pic.bit_depth);
-  rows.start(0, pic.mb_width * (pic.mb_height >> mbaff), pic.mb_width);
-  rows.run(pool, participants, [&](const Wavefront::Row& row) {
+  const Wavefront::Area area{.count = pic.mb_width * (pic.mb_height >> mbaff), .width = pic.mb_width, .grain = 8};
+  rows.run(area, pool, participants, [&](const Wavefront::Piece& piece) {
     SliceThresholds thresholds = first_thresholds;
-    for (int x = row.first; x < row.end; ++x) {
-      rows.wait_for_row_above(row.index, x);
-      const int address = (row.index * pic.mb_width + x) << mbaff;
+    for (int x = piece.first; x < piece.end; ++x) {
+      const int address = (piece.row * pic.mb_width + x) << mbaff;
       for (int i = 0; i <= mbaff; ++i) deblock_mb<Pel>(f, thresholds, x, address + i);
-      rows.publish_row_progress(row.index, x);
     }
   });
 }

@@ -24,8 +24,9 @@ HostVector<HostPtr<MbEncoderContext<Pel>>>& contexts_of(SliceJob& job) {
 template <class Pel>
 bool make_contexts(SliceJob& job, const CodingContext& coding, CExtAllacator allocator) {
   auto& contexts = contexts_of<Pel>(job) = HostVector<HostPtr<MbEncoderContext<Pel>>>(allocator);
-  contexts.reserve(job.threads);
-  for (int i = 0; i < job.threads; ++i) {
+  const int count = std::min(Wavefront::open_rows(job.threads), job.slice->row_count);
+  contexts.reserve(count);
+  for (int i = 0; i < count; ++i) {
     contexts.push_back(make_host<MbEncoderContext<Pel>>(allocator));
     if (!init_mb_encoder(*contexts.back(), coding)) return false;
   }
@@ -111,40 +112,43 @@ bool decide_pair(const MbEncoderContext<Pel>& ctx, int column, int pair_row) {
 }
 
 template <class Pel>
-void encode_mb_row(SliceJob& job, const Wavefront::Row& row) {
+MbEncoderContext<Pel>& context_of_row(SliceJob& job, int row) {
+  auto& contexts = contexts_of<Pel>(job);
+  return *contexts[row % contexts.size()];
+}
+
+template <class Pel>
+void open_mb_row(SliceJob& job, int row, int first_column) {
+  const SliceEncoder& slice = *job.slice;
+  MbEncoderContext<Pel>& ctx = context_of_row<Pel>(job, row);
+  if (row < std::ssize(contexts_of<Pel>(job))) setup_mb_encoder_for_slice(ctx, slice);
+  job.results[row] = {};
+  const MbEncoderContext<Pel>* above = row ? &context_of_row<Pel>(job, row - 1) : nullptr;
+  begin_mb_row(ctx, above, first_column, slice.levels + i64{row} * slice.level_row_size);
+  if (first_column == 0 && video_type_is(slice.context->settings.VideoType, kIntraFormat)) reset_left_samples(ctx);
+  ctx.air_intra = in_refresh_band(*slice.context, (slice.first_row + row) << slice.coding->mbaff());
+  ctx.field_mb = slice.context->is_field();
+}
+
+template <class Pel>
+void encode_piece(SliceJob& job, const Wavefront::Piece& piece) {
+  if (piece.opens_row) open_mb_row<Pel>(job, piece.row, piece.first);
   const SliceEncoder& slice = *job.slice;
   const EncFrameContext& frame = *slice.context;
-  MbEncoderContext<Pel>& ctx = *contexts_of<Pel>(job)[row.participant];
-  if (!std::exchange(job.context_ready[row.participant], 1)) setup_mb_encoder_for_slice(ctx, slice);
-
-  // The row above has named its context once its first column is done; a slice may begin inside its row.
-  job.rows.wait_for_row_above(row.index, row.index == 1 ? slice.first_column : 0);
-  RowResult& result = job.results[row.index] = {};
-  const MbContext* above = row.index ? job.results[row.index - 1].context : nullptr;
-  result.context = &ctx;
-  begin_mb_row(ctx, static_cast<const MbEncoderContext<Pel>*>(above), row.first,
-               slice.levels + i64{row.index} * slice.level_row_size);
-
+  MbEncoderContext<Pel>& ctx = context_of_row<Pel>(job, piece.row);
   const int width = slice.coding->mb_width();
   const int mbaff = slice.coding->mbaff();
-  const int picture_row = slice.first_row + row.index;  // of pairs in MBAFF frames
-  const bool refresh = in_refresh_band(frame, picture_row << mbaff);
-  const bool grey_start = video_type_is(frame.settings.VideoType, kIntraFormat);
+  const int picture_row = slice.first_row + piece.row;  // of pairs in MBAFF frames
   const i8* map = frame.aq_map.data() + i64{width} * (picture_row << mbaff);
   const auto quantiser = [&](int column, int line) {
     const int qp = map[line * width + column];
-    return refresh ? refreshed_qp(qp, frame.settings) : qp;
+    return ctx.air_intra ? refreshed_qp(qp, frame.settings) : qp;
   };
-  ctx.air_intra = refresh;
-  ctx.field_mb = frame.is_field();
 
-  for (int column = row.first; column < row.end; ++column) {
-    job.rows.wait_for_row_above(row.index, column);
-    if (column == 0 && grey_start) reset_left_samples(ctx);
+  for (int column = piece.first; column < piece.end; ++column) {
     const int address = (picture_row * width + column) << mbaff;
     if (mbaff) ctx.field_mb = decide_pair(ctx, column, picture_row);
-    for (int line = 0; line <= mbaff; ++line) encode_mb(ctx, address + line, quantiser(column, line), result);
-    job.rows.publish_row_progress(row.index, column);
+    for (int line = 0; line <= mbaff; ++line) encode_mb(ctx, address + line, quantiser(column, line), job.results[piece.row]);
   }
 }
 
@@ -254,7 +258,6 @@ bool init_slice_job(SliceJob& job, SliceEncoder& slice, const SliceSpan& span, c
   slice.writer = &job.writer;
   slice.cabac = &job.cabac;
   slice.levels = job.levels.data();
-  job.context_ready = HostVector<u8>(job.threads, allocator);
   return coding.deep() ? make_contexts<u16>(job, coding, allocator)
                        : make_contexts<u8>(job, coding, allocator);
 }
@@ -262,13 +265,13 @@ bool init_slice_job(SliceJob& job, SliceEncoder& slice, const SliceSpan& span, c
 void run_mb_rows(SliceJob& job) {
   const SliceEncoder& slice = *job.slice;
   const int mbaff = slice.coding->mbaff();
-  std::fill(job.context_ready.begin(), job.context_ready.end(), 0);
-  job.rows.start(slice.first_mb >> mbaff, slice.mb_count >> mbaff, slice.coding->mb_width());
-  job.rows.run(job.pool, job.threads, [&](const Wavefront::Row& row) {
+  constexpr int kGrain = 2;
+  const Wavefront::Area area{slice.first_mb >> mbaff, slice.mb_count >> mbaff, slice.coding->mb_width(), kGrain};
+  job.rows.run(area, job.pool, job.threads, [&](const Wavefront::Piece& piece) {
     if (slice.coding->deep())
-      encode_mb_row<u16>(job, row);
+      encode_piece<u16>(job, piece);
     else
-      encode_mb_row<u8>(job, row);
+      encode_piece<u8>(job, piece);
   });
   collect_rows(job);
 }

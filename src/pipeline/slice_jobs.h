@@ -15,14 +15,13 @@ struct CodingSlot;
 
 // What one row leaves for the slice. Rows are written by different threads.
 struct alignas(64) RowResult {
-  MbContext* context = nullptr;  // the context that coded the row: the row below reads its samples
   i32 unsettled = 0;             // macroblocks at the start that inherit the quantiser of the rows before
   i32 last_qp = -1;              // in force at the end of the row; -1: inherited throughout
   i64 qp_sum = 0;                // as the quantiser map has them
   RcMbStats stats;
 };
 
-// A slice and all that its jobs need: buffers, and a macroblock context for each thread.
+// A slice and all that its jobs need: buffers, and a macroblock context for each row that can be open.
 struct SliceJob {
   SliceEncoder* slice = nullptr;
   CodingSlot* slot = nullptr;
@@ -36,7 +35,6 @@ struct SliceJob {
   AlignedBuffer<RowResult> results;
   HostVector<HostPtr<MbEncoderContext<u8>>> contexts8;
   HostVector<HostPtr<MbEncoderContext<u16>>> contexts16;
-  HostVector<u8> context_ready;  // set up for the current slice; touched by its own thread only
 };
 
 // Throws std::bad_alloc; false when a context can't be made.

@@ -1,8 +1,12 @@
 #include "runtime/host.h"
 
+#include <sys/mman.h>
+
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 namespace h264 {
 
@@ -25,7 +29,17 @@ CExtAllacator::CExtAllacator(AllocFunction host_alloc, FreeFunction host_free)
   free = std::free;
 }
 
-void* heap_alloc(size_t size) { return std::calloc(1, size); }
+// Pictures come in large pages where the system has them. A session begins by filling hundreds of megabytes of them,
+// a fault for every page, and motion search reads them across their rows.
+void* heap_alloc(size_t size) {
+  constexpr size_t kLargePage = 2 << 20;
+  void* block = nullptr;
+  if (size < kLargePage || size > SIZE_MAX / 2) return std::calloc(1, size);
+  const size_t pages = (size + kLargePage / 2) / kLargePage * kLargePage;  // the last one if it is half used
+  if (posix_memalign(&block, kLargePage, std::max(size, pages)) != 0) return nullptr;
+  madvise(block, pages, MADV_HUGEPAGE);
+  return std::memset(block, 0, size);
+}
 
 CExtAllacator host_allocator(HostResourceCallback get_rc) {
   const auto alloc = ask_host<AllocFunction>(get_rc, "malloc");

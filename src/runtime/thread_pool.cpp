@@ -1,8 +1,11 @@
 #include "runtime/thread_pool.h"
 
+#include <immintrin.h>
 #include <pthread.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <system_error>
 
 namespace h264 {
@@ -10,6 +13,7 @@ namespace h264 {
 namespace {
 
 constexpr int kQueueCapacity = 512;
+constexpr std::chrono::microseconds kLinger{100};
 
 // The pool that the calling thread works for, and the tag of the task it took last.
 thread_local const SharedThreadPool* t_pool = nullptr;
@@ -74,8 +78,21 @@ void TaskQueue::RemoveAt(int index) {
 struct SharedThreadPool::Worker {
   std::thread thread;
   std::condition_variable wake;
-  bool busy = true;  // from the moment a submitter chooses this worker until it finds the ring empty
+  std::atomic<bool> busy{true};  // from the moment a submitter chooses this worker until it finds the ring empty
+  bool asleep = false;
   bool stop = false;
+
+  // The next task often comes at once, and to wake a thread costs both sides tens of microseconds. Whoever else wants
+  // the processor meanwhile gets it.
+  void linger(std::unique_lock<std::mutex>& lock) {
+    lock.unlock();
+    const auto end = std::chrono::steady_clock::now() + kLinger;
+    while (!busy && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+    // The submitter is about to unlock.
+    for (int tries = 0; tries < 100; ++tries, _mm_pause())
+      if (lock.try_lock()) return;
+    lock.lock();
+  }
 };
 
 SharedThreadPool::SharedThreadPool(CExtAllacator allocator, int thread_count, int default_thread_count,
@@ -110,12 +127,13 @@ void SharedThreadPool::Submit(const PoolTask& task) {
 }
 
 void SharedThreadPool::wake_idle_worker() {
-  for (const auto& worker : workers_) {
-    if (worker->busy || worker->stop) continue;
-    worker->busy = true;
-    worker->wake.notify_one();
-    return;
-  }
+  for (const bool asleep : {false, true})
+    for (const auto& worker : workers_) {
+      if (worker->busy || worker->stop || worker->asleep != asleep) continue;
+      worker->busy = true;
+      worker->wake.notify_one();
+      return;
+    }
 }
 
 void SharedThreadPool::SetThreadCount(int count) {
@@ -168,7 +186,10 @@ void SharedThreadPool::run_worker(Worker& worker) {
     PoolTask task;
     if (!queue_.Pop(task, t_last_tag)) {
       worker.busy = false;
+      worker.linger(lock);
+      worker.asleep = true;
       worker.wake.wait(lock, [&worker] { return worker.busy || worker.stop; });
+      worker.asleep = false;
       continue;
     }
     lock.unlock();

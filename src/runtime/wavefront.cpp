@@ -2,76 +2,148 @@
 
 #include <immintrin.h>
 
+#include <algorithm>
 #include <cassert>
-#include <chrono>
+#include <utility>
 
 namespace h264 {
+namespace {
 
-bool Wavefront::init(int max_rows, CExtAllacator allocator) {
-  return progress_.allocate(max_rows, allocator);
+// How often a thread looks for a row before it leaves: some microseconds.
+constexpr int kLooks = 50;
+
+}  // namespace
+
+bool Wavefront::init(int max_rows, CExtAllacator allocator) { return rows_.allocate(max_rows, allocator); }
+
+// The column up to which the row above lets this one go. Not even a short last row ends before it.
+int Wavefront::limit_of(int row) const {
+  if (row == 0) return end_of(row);
+  const int above = rows_[row - 1].finished.load();
+  return above == width_ ? end_of(row) : std::min(above, end_of(row)) - 1;
 }
 
-void Wavefront::start(int first, int count, int width) {
-  first_ = first % width;
-  width_ = width;
-  rows_ = (first_ + count + width - 1) / width;
-  last_end_ = first_ + count - (rows_ - 1) * width;
-  assert(static_cast<size_t>(rows_) <= progress_.size());
-  for (int row = 0; row < rows_; ++row) {
-    progress_[row].finished.store(first_of(row), std::memory_order_relaxed);
-    progress_[row].awaited.store(kNobody, std::memory_order_relaxed);
+// Free, and with a whole piece to do.
+bool Wavefront::is_ready(int row) const {
+  if (rows_[row].holder.load() == kHeld) return false;
+  return limit_of(row) >= std::min(rows_[row].finished.load() + grain_, end_of(row));
+}
+
+void Wavefront::run_area(const Area& area, SharedThreadPool* pool, int participants) {
+  first_ = area.first % area.width;
+  width_ = area.width;
+  row_count_ = (first_ + area.count + width_ - 1) / width_;
+  last_end_ = first_ + area.count - (row_count_ - 1) * width_;
+  assert(static_cast<size_t>(row_count_) <= rows_.size());
+  const int helpers = pool ? std::min({participants - 1, row_count_ - 1, pool->GetThreadCount()}) : 0;
+  if (helpers <= 0) {
+    for (int row = 0; row < row_count_; ++row) function_(context_, {row, first_of(row), end_of(row), true});
+    return;
   }
+
+  pool_ = pool;
+  grain_ = area.grain;
+  open_rows_ = open_rows(participants);
+  for (int row = 0; row < row_count_; ++row) {
+    rows_[row].finished.store(0, std::memory_order_relaxed);
+    rows_[row].holder.store(kNobody, std::memory_order_relaxed);
+  }
+  finished_rows_ = 0;
+  absent_ = helpers;
+  caller_asleep_ = false;
+
+  std::unique_lock lock(mutex_, std::defer_lock);
+  for (;;) {
+    participate();
+    lock.lock();
+    if (finished_rows_ == row_count_) break;
+    caller_asleep_ = true;
+    ++absent_;
+    caller_needed_.wait(lock, [this] { return !caller_asleep_ || finished_rows_ == row_count_; });
+    lock.unlock();
+  }
+  helpers_ -= pool->Withdraw(this);  // those that no worker has taken yet
+  caller_needed_.wait(lock, [this] { return helpers_ == 0; });
 }
 
-void Wavefront::run_rows(SharedThreadPool* pool, int participants, RowFunction function, void* context) {
-  function_ = function;
-  context_ = context;
-  next_row_ = 0;
-  next_participant_ = 0;
-  const int helpers = pool ? std::min(participants, rows_) - 1 : 0;
-  const auto help = [](void* argument) {
-    auto* wavefront = static_cast<Wavefront*>(argument);
-    wavefront->participate();
-    wavefront->helper_ended_.release();
-    return 0;
-  };
-  for (int i = 0; i < helpers; ++i) pool->Submit({help, this});
-  participate();
-  // Every row has been claimed. Helpers that no worker has taken yet have nothing left to do.
-  for (int i = helpers > 0 ? pool->Withdraw(this) : 0; i < helpers; ++i) helper_ended_.wait();
+int Wavefront::help(void* argument) {
+  Wavefront& self = *static_cast<Wavefront*>(argument);
+  self.participate();
+  const std::lock_guard lock(self.mutex_);
+  --self.helpers_;
+  ++self.absent_;
+  if (self.finished_rows_ == self.row_count_) self.caller_needed_.notify_one();
+  return 0;
 }
 
+// No row is left behind: whoever lets go of a row or finishes one looks round afterwards, and both steps are
+// sequentially consistent, so of two threads that leave together one sees what the other did.
 void Wavefront::participate() {
-  const int participant = next_participant_++;
-  for (int row = next_row_++; row < rows_; row = next_row_++) {
-    function_(context_, Row{row, first_of(row), end_of(row), participant});
-    publish(row, end_of(row));
+  for (int looks = 0; looks < kLooks && finished_rows_ < row_count_; ++looks) {
+    const int row = take_row();
+    if (row == kNoRow) {
+      _mm_pause();
+      continue;
+    }
+    work_on(row);
+    looks = -1;
   }
 }
 
-void Wavefront::sleep_until(int row, int needed) {
-  Progress& above = progress_[row];
-  // To sleep and be woken takes both threads longer than most waits, and all rows below wait with them. But
-  // where other work holds the processors a wait outlasts any patience.
-  constexpr int kLongSpin = 2000, kShortSpin = 200;  // some tens of microseconds, and a few
-  constexpr std::chrono::microseconds kCrowdedWait{500};
-  for (int i = crowded_.load(std::memory_order_relaxed) ? kShortSpin : kLongSpin; i > 0; --i) {
-    _mm_pause();
-    if (above.finished.load(std::memory_order_acquire) >= needed) return;
+int Wavefront::find_ready_row(int from) const {
+  const int end = end_of_open_rows();
+  for (int row = from; row < end; ++row) {
+    if (is_ready(row)) return row;
+    if (rows_[row].finished.load(std::memory_order_relaxed) == 0) break;  // nor has any below begun
   }
-  const auto start = std::chrono::steady_clock::now();
-  while (true) {
-    above.awaited.store(needed);
-    if (above.finished.load() >= needed) break;
-    // Also returns after a late wake-up that was meant for an earlier column: look again.
-    above.awaited.wait(needed);
-  }
-  crowded_.store(std::chrono::steady_clock::now() - start > kCrowdedWait, std::memory_order_relaxed);
+  return kNoRow;
 }
 
-void Wavefront::wake(Progress& progress) {
-  progress.awaited.store(kNobody);
-  progress.awaited.notify_one();
+int Wavefront::take_row() {
+  for (int row = find_ready_row(finished_rows_); row != kNoRow; row = find_ready_row(row + 1)) {
+    if (rows_[row].holder.exchange(kHeld) == kHeld) continue;
+    if (absent_ > 0)
+      if (const int other = find_ready_row(row + 1); other != kNoRow) call_for(other);
+    return row;
+  }
+  return kNoRow;
+}
+
+void Wavefront::work_on(int row) {
+  Row& own = rows_[row];
+  const int end = end_of(row);
+  int column = std::max(own.finished.load(), first_of(row));
+  for (int limit = limit_of(row); column < limit;) {
+    const Piece piece{row, column, std::min(column + grain_, limit), column == first_of(row)};
+    function_(context_, piece);
+    column = piece.end;
+    if (column == end) {
+      ++finished_rows_;  // first: the row below can't finish before it knows
+      own.finished.store(end);
+      return;
+    }
+    own.finished.store(column, std::memory_order_release);
+    if (column == limit) limit = limit_of(row);
+    if (absent_.load(std::memory_order_relaxed) > 0 && row + 1 < end_of_open_rows() && is_ready(row + 1))
+      call_for(row + 1);
+  }
+  own.holder.store(kNobody);
+}
+
+void Wavefront::call_for(int row) {
+  int holder = kNobody;
+  if (rows_[row].holder.compare_exchange_strong(holder, kCalledFor)) call_helper();
+}
+
+void Wavefront::call_helper() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (absent_ == 0) return;
+    --absent_;
+    if (std::exchange(caller_asleep_, false)) return caller_needed_.notify_one();
+    ++helpers_;
+  }
+  pool_->Submit({help, this});
 }
 
 }  // namespace h264

@@ -4,6 +4,8 @@
 
 #include <vector>
 
+#include "runtime/side_by_side.h"
+
 namespace h264 {
 namespace {
 
@@ -30,21 +32,20 @@ struct Picture {
     cells[address] = sum % 1000003;
   }
 
-  void run(Wavefront& wavefront, SharedThreadPool* pool, int participants) {
-    std::vector<int> rows_of(participants, 0);
-    wavefront.start(first, count, width);
-    wavefront.run(pool, participants, [&](const Wavefront::Row& row) {
-      ++rows_of[row.participant];
-      const int base = (first / width + row.index) * width;
-      for (int x = row.first; x < row.end; ++x) {
-        wavefront.wait_for_row_above(row.index, x);
-        visit(base + x);
-        wavefront.publish_row_progress(row.index, x);
-      }
+  void run(Wavefront& wavefront, SharedThreadPool* pool, int participants, int grain = 2) {
+    // As the encoder keeps its contexts: a row's place is used again, and its pieces must come in order.
+    struct OpenRow {
+      int row = -1, next = 0;
+    };
+    std::vector<OpenRow> open(Wavefront::open_rows(participants));
+    wavefront.run({first, count, width, grain}, pool, participants, [&](const Wavefront::Piece& piece) {
+      OpenRow& state = open[piece.row % open.size()];
+      if (piece.opens_row) state = {piece.row, piece.row ? 0 : first % width};
+      EXPECT_EQ(state.row, piece.row);
+      EXPECT_EQ(state.next, piece.first);
+      state.next = piece.end;
+      for (int x = piece.first; x < piece.end; ++x) visit((first / width + piece.row) * width + x);
     });
-    int total = 0;
-    for (int rows : rows_of) total += rows;
-    EXPECT_EQ(total, wavefront.rows());
   }
 
   static std::vector<int> expected(int w, int f, int n) {
@@ -69,7 +70,7 @@ TEST(Wavefronts, KeepTheOrderOnAnyNumberOfThreads) {
       const std::vector<int> expected = Picture::expected(s.width, s.first, s.count);
       for (int repeat = 0; repeat < 20; ++repeat) {
         Picture picture(s.width, s.first, s.count);
-        picture.run(wavefront, &pool, threads);
+        picture.run(wavefront, &pool, threads, 1 + repeat % 9);
         ASSERT_EQ(picture.cells, expected) << threads << " threads, width " << s.width;
       }
     }
@@ -77,6 +78,45 @@ TEST(Wavefronts, KeepTheOrderOnAnyNumberOfThreads) {
   Picture alone(40, 57, 300);
   alone.run(wavefront, nullptr, 4);
   EXPECT_EQ(alone.cells, Picture::expected(40, 57, 300));
+}
+
+// One macroblock lasts until the rows below have gone as far as they can, more of them than there are threads.
+TEST(Wavefronts, GoOnBelowASlowMacroblock) {
+  SharedThreadPool pool(heap, 1, 1);
+  Wavefront wavefront;
+  ASSERT_TRUE(wavefront.init(8, heap));
+  Event reached(Event::ManualReset);
+  wavefront.run({.count = 8 * 40, .width = 40}, &pool, 2, [&](const Wavefront::Piece& piece) {
+    if (piece.row == 5) reached.set();
+    if (piece.row == 0 && piece.first == 30) {
+      EXPECT_TRUE(reached.wait(20000));
+    }
+  });
+}
+
+// A slice that ends early in its last row could be done there while the rows above still wait for a thread.
+TEST(Wavefronts, FinishTheirRowsInOrder) {
+  SharedThreadPool pool(heap, 1, 1);
+  Wavefront wavefront;
+  ASSERT_TRUE(wavefront.init(3, heap));
+  Event last_done(Event::ManualReset);
+  wavefront.run({.count = 2 * 40 + 3, .width = 40}, &pool, 2, [&](const Wavefront::Piece& piece) {
+    if (piece.row == 2 && piece.end == 3) last_done.set();
+    if (piece.row == 0 && piece.first == 30) {
+      EXPECT_FALSE(last_done.wait(100));
+    }
+  });
+}
+
+TEST(SideBySide, RunsEveryJobOnce) {
+  for (int workers : {-2, 1, 7}) {
+    SharedThreadPool pool(heap, workers, 1);
+    for (int count : {0, 1, 5, 300}) {
+      std::vector<int> runs(count);
+      run_side_by_side(count, &pool, 4, [&](int job) { ++runs[job]; });
+      EXPECT_EQ(runs, std::vector<int>(count, 1));
+    }
+  }
 }
 
 // A single worker whose ring is full: helpers run inline, and those that never start are not waited for.

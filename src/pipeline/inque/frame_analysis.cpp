@@ -6,7 +6,7 @@
 
 #include "analysis/prefetch.h"
 #include "pipeline/weights.h"
-#include "runtime/thread_pool.h"
+#include "runtime/side_by_side.h"
 
 namespace h264 {
 namespace {
@@ -74,40 +74,39 @@ const Pel* avc_frame_analysis_c::BuildWeightedReference(const SourcePicture& pic
 }
 
 template <class Pel>
-void avc_frame_analysis_c::AnalyseRow(const Job& job, const Wavefront::Row& row) {
+void avc_frame_analysis_c::AnalysePiece(const Job& job, const Wavefront::Piece& piece) {
+  const int row = piece.row;
   const SourceQueueConfig& c = *config_;
   const KernelTable<Pel>& kernels = c.kernels<Pel>();
   const int columns = c.mb_width, stride = c.luma.stride << line_shift_;
-  const Pel* line = job.frame->picture.planes.get<Pel>(0) + i64{16} * row.index * stride;
+  const Pel* line = job.frame->picture.planes.get<Pel>(0) + i64{16} * row * stride;
   const auto* reference = static_cast<const Pel*>(job.reference);
   const auto* weighted = static_cast<const Pel*>(job.weighted);
-  MbAnalysisCost* costs = job.frame->tables.cost.data() + row.index * columns;
-  AnalysisRowSums sums;
+  MbAnalysisCost* costs = job.frame->tables.cost.data() + row * columns;
+  AnalysisRowSums sums = piece.opens_row ? AnalysisRowSums{} : sums_[row];
 
   const auto search = [&](int table, int x, const Pel* mb, const Pel* plane, Mv& vector) {
-    const Mv* own = job.vectors[table].data() + row.index * columns;
+    const Mv* own = job.vectors[table].data() + row * columns;
     const Mv* above = own - columns;
     SearchNeighbours n;
     if (x > 0) n.left = own[x - 1];
-    if (row.index > 0) n.above = above[x];
-    if (row.index > 0 && x > 0) n.above_left = above[x - 1];
-    const SearchBlock block{x, row.index, line_shift_};
+    if (row > 0) n.above = above[x];
+    if (row > 0 && x > 0) n.above_left = above[x - 1];
+    const SearchBlock block{x, row, line_shift_};
     return search_mb_motion(search_, kernels, c.luma, block, search_window(c.luma, c.search_range, block), n,
                             mb, plane, vector);
   };
 
-  for (int x = row.first; x < row.end; ++x) {
+  for (int x = piece.first; x < piece.end; ++x) {
     alignas(64) Pel mb[256];
     prefetch_ahead<16>(line + 16 * x, stride, 16, x);
     kernels.copy_h[2](mb, line + 16 * x, 16, stride, 16);
-    wavefront_.wait_for_row_above(row.index, x);
     Mv vector, weighted_vector;
     const i64 cost = reference ? search(0, x, mb, reference, vector) : 0xffff;
     weighted_vector = vector;
     const i64 weighted_cost = weighted != reference ? search(1, x, mb, weighted, weighted_vector) : cost;
-    job.vectors[0][row.index * columns + x] = vector;
-    job.vectors[1][row.index * columns + x] = weighted_vector;
-    wavefront_.publish_row_progress(row.index, x);
+    job.vectors[0][row * columns + x] = vector;
+    job.vectors[1][row * columns + x] = weighted_vector;
 
     MbAnalysisCost& best = costs[x];
     if (job.measure_intra) best.intra = stored(kernels.mad_16x16[0](mb));
@@ -125,23 +124,23 @@ void avc_frame_analysis_c::AnalyseRow(const Job& job, const Wavefront::Row& row)
     sums.weighted_cost += best.weighted_best;
     if (std::min(best.best, best.weighted_best) > best.intra + 32) ++sums.intra_mbs;
   }
-  sums_[row.index] = sums;
+  sums_[row] = sums;
 }
 
 template <class Pel>
-void avc_frame_analysis_c::AnalyseIntraRow(const Job& job, const Wavefront::Row& row) {
+void avc_frame_analysis_c::AnalyseIntraRow(const Job& job, int row) {
   const SourceQueueConfig& c = *config_;
   const int stride = c.luma.stride;
-  const Pel* line = job.frame->picture.planes.get<Pel>(0) + i64{16} * row.index * stride;
+  const Pel* line = job.frame->picture.planes.get<Pel>(0) + i64{16} * row * stride;
   AnalysisRowSums sums;
-  for (int x = row.first; x < row.end; ++x) {
-    const int cost = intra_only_mb_cost(c.kernels<Pel>(), x, row.index, line + 16 * x, stride,
+  for (int x = 0; x < c.mb_width; ++x) {
+    const int cost = intra_only_mb_cost(c.kernels<Pel>(), x, row, line + 16 * x, stride,
                                         1 << (c.bit_depth - 1), c.analysis_weights);
-    job.frame->tables.cost[row.index * c.mb_width + x].intra = stored(cost);
+    job.frame->tables.cost[row * c.mb_width + x].intra = stored(cost);
     sums.intra += cost;
     ++sums.intra_mbs;
   }
-  sums_[row.index] = sums;
+  sums_[row] = sums;
 }
 
 template <class Pel>
@@ -160,12 +159,12 @@ FrameKind avc_frame_analysis_c::Analyse(src_frame_c& frame, const src_frame_c* r
     job.vectors = frame.tables.vectors[later];
     job.measure_intra = !later;
   }
-  wavefront_.start(0, rows_ * c.mb_width, c.mb_width);
-  wavefront_.run(pool_, threads_, [&](const Wavefront::Row& row) {
-    c.intra_only ? AnalyseIntraRow<Pel>(job, row) : AnalyseRow<Pel>(job, row);
-  });
-
   const i32 mbs = rows_ * c.mb_width;
+  if (c.intra_only)
+    run_side_by_side(rows_, pool_, threads_, [&](int row) { AnalyseIntraRow<Pel>(job, row); });
+  else
+    wavefront_.run({.count = mbs, .width = c.mb_width, .grain = 8}, pool_, threads_, [&](const Wavefront::Piece& piece) { AnalysePiece<Pel>(job, piece); });
+
   p.intra_mb_count = 0;
   for (const AnalysisRowSums& row : sums_) {
     add(p.intra_cost_sum, row.intra);

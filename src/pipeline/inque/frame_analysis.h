@@ -12,7 +12,7 @@ namespace h264 {
 inline constexpr i32 kNoReferenceCost = 0x0fffffff;
 
 // What one row of macroblocks adds to a picture.
-struct AnalysisRowSums {
+struct alignas(64) AnalysisRowSums {
   i64 intra = 0, best = 0, weighted_best = 0, cost = 0, weighted_cost = 0;
   i32 intra_mbs = 0, static_mbs = 0;
 };
@@ -46,9 +46,9 @@ class avc_frame_analysis_c {
   template <class Pel>
   const Pel* BuildWeightedReference(const SourcePicture& picture, const SourcePicture& reference);
   template <class Pel>
-  void AnalyseRow(const Job& job, const Wavefront::Row& row);
+  void AnalysePiece(const Job& job, const Wavefront::Piece& piece);
   template <class Pel>
-  void AnalyseIntraRow(const Job& job, const Wavefront::Row& row);
+  void AnalyseIntraRow(const Job& job, int row);
 
   const CExtAllacator allocator_;
   const SourceQueueConfig* config_ = nullptr;

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "runtime/thread_pool.h"
+#include "runtime/side_by_side.h"
 #include "transform/quant_tables.h"
 
 namespace h264 {
@@ -26,17 +26,16 @@ int CMasking::Init(const SourceQueueConfig& config, SharedThreadPool* pool) {
   // Intra-only coding goes by the look-ahead's own weights.
   masks_ = !config.intra_only && sum != 0;
   const int rows = config.mb_height;
-  return rows_.init(rows, allocator_) && sums_.allocate(rows, allocator_) ? 0 : 2;
+  return sums_.allocate(rows, allocator_) ? 0 : 2;
 }
 
 void CMasking::ComputeRows(SourcePicture& picture) {
   if (!masks_ && !config_->fgo_strength) return;
   // Of a field pair the first line of each two is measured; the values serve both fields.
   const int rows = config_->mb_height >> (config_->field_coding ? 1 : 0), columns = config_->mb_width;
-  rows_.start(0, rows * columns, columns);
-  rows_.run(pool_, threads_, [&](const Wavefront::Row& row) {
-    config_->deep() ? ComputeRow<u16>(picture, row.index, columns)
-                    : ComputeRow<u8>(picture, row.index, columns);
+  run_side_by_side(rows, pool_, threads_, [&](int row) {
+    config_->deep() ? ComputeRow<u16>(picture, row, columns)
+                    : ComputeRow<u8>(picture, row, columns);
   });
   i64 sum = 0;
   for (int i = 0; i < rows; ++i) sum += sums_[i].activity;

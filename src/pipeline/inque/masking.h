@@ -4,7 +4,7 @@
 
 #include "pipeline/inque/queue_config.h"
 #include "records/source_frame.h"
-#include "runtime/wavefront.h"
+#include "runtime/thread_pool.h"
 
 namespace h264 {
 
@@ -41,7 +41,6 @@ class CMasking {
   int threads_ = 1;
   Term luma_, contrast_, complexity_;
   bool masks_ = false;
-  Wavefront rows_;  // they don't depend on each other
   AlignedBuffer<MaskingRowSums> sums_;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pipeline/inque/user_data.h"
+#include "runtime/side_by_side.h"
 
 namespace h264 {
 namespace {
@@ -78,10 +79,11 @@ void src_frame_c::InvalidateCosts() {
   picture.static_mb_count = 0;  // static macroblocks are found once for each set of costs
 }
 
-int FramePool::Init(const SourceQueueConfig& config, int count) try {
+int FramePool::Init(const SourceQueueConfig& config, int count, SharedThreadPool* threads) try {
   std::lock_guard lock(mutex_);
   aborted_ = false;
   config_ = &config;
+  threads_ = threads;
   limit_ = count;
   while (frames_.size() > limit_) frames_.pop_back();
   for (auto& frame : frames_) {
@@ -94,14 +96,25 @@ int FramePool::Init(const SourceQueueConfig& config, int count) try {
   return 2;
 }
 
-src_frame_c* FramePool::AddFrame() try {
+HostPtr<src_frame_c> FramePool::MakeFrame() const try {
   auto frame = make_host<src_frame_c>(allocator_);
-  if (frame->Init(*config_, allocator_) != 0) return nullptr;
-  frame->users_ = 1;
-  frames_.push_back(std::move(frame));
-  return frames_.back().get();
+  if (frame->Init(*config_, allocator_) != 0) frame.reset();
+  return frame;
 } catch (const std::bad_alloc&) {
-  return nullptr;
+  return {};
+}
+
+// To touch new memory can take longer than to code the picture in it, and while the queue fills the workers have
+// nothing else to do: each makes a frame.
+bool FramePool::AddFrames() {
+  const size_t before = frames_.size();
+  const int count = std::min(static_cast<int>(limit_ - before), threads_->GetThreadCount() + 1);
+  run_side_by_side(count, threads_, count, [this](int) {
+    HostPtr<src_frame_c> frame = MakeFrame();
+    const std::lock_guard lock(mutex_);
+    if (frame) frames_.push_back(std::move(frame));
+  });
+  return frames_.size() > before;
 }
 
 src_frame_c* FramePool::TakeFree() {
@@ -113,11 +126,13 @@ src_frame_c* FramePool::TakeFree() {
         frame->users_ = 1;
         return frame.get();
       }
-    if (frames_.size() < limit_) {
-      lock.unlock();  // touching new memory takes a while, and the encoding thread gives frames back
-      return AddFrame();
+    if (frames_.size() == limit_) {
+      freed_.wait(lock);
+      continue;
     }
-    freed_.wait(lock);
+    lock.unlock();  // the encoding thread gives frames back meanwhile
+    if (!AddFrames()) return nullptr;
+    lock.lock();
   }
 }
 

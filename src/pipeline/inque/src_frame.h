@@ -6,6 +6,7 @@
 
 #include "pipeline/inque/block_estimators.h"
 #include "records/source_frame.h"
+#include "runtime/thread_pool.h"
 
 namespace h264 {
 
@@ -48,9 +49,9 @@ class FramePool {
  public:
   explicit FramePool(CExtAllacator allocator) : allocator_(allocator), frames_(allocator) {}
 
-  // Makes all frames free. There will be `count` of them at most, each made when it is first needed: a host
+  // Makes all frames free. There will be `count` of them at most, made a few at a time when needed: a host
   // that hands over few pictures never pays for the rest. Returns 0 or 2.
-  int Init(const SourceQueueConfig& config, int count);
+  int Init(const SourceQueueConfig& config, int count, SharedThreadPool* threads);
   // Waits for a free frame; null after Abort, or without memory for another one.
   src_frame_c* TakeFree();
   void Hold(src_frame_c& frame);
@@ -60,13 +61,15 @@ class FramePool {
   const src_frame_c* FindShownAt(i64 time);
 
  private:
-  src_frame_c* AddFrame();
+  HostPtr<src_frame_c> MakeFrame() const;  // null without memory
+  bool AddFrames();
 
   const CExtAllacator allocator_;
   std::mutex mutex_;  // guards the frames' users and the end
   std::condition_variable freed_;
   HostVector<HostPtr<src_frame_c>> frames_;  // the host thread's
   const SourceQueueConfig* config_ = nullptr;
+  SharedThreadPool* threads_ = nullptr;
   size_t limit_ = 0;
   bool aborted_ = false;
 };

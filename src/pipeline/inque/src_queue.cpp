@@ -90,7 +90,7 @@ int src_queue_c::StartSession() {
     accepted_ = taken_ = given_back_ = 0;
     draining_ = aborted_ = false;
   }
-  if (const int result = pool_.Init(config_, static_cast<int>(depth))) return result;
+  if (const int result = pool_.Init(config_, static_cast<int>(depth), threads_)) return result;
   if (const int result = importer_.Init(config_, threads_, printers_)) return result;
   if (const int result = masking_.Init(config_, threads_)) return result;
   return analyser_.Init(config_, threads_);
