@@ -16,7 +16,8 @@
  *   4:1:1 with a Y for 2 pixels           211P
  * In one buffer the planes follow each other, and the chroma stride shrinks with the chroma's width. The IMC
  * formats keep the luma stride: the chroma planes of IMC1 and IMC3 begin at multiples of 16 rows, those of
- * IMC2 and IMC4 lie side by side.
+ * IMC2 and IMC4 lie side by side. A negative stride negates the planes' offsets too, which puts the chroma
+ * before the luma: hand over the planes of an upside-down picture one by one.
  *
  * A plane of Y, and one of pairs U V
  *   NV12 NV24      4:2:0 and 4:4:4, 8 bits; NV21 is NV12 with pairs V U
@@ -36,7 +37,7 @@
  *   Y410             32 bits: U 10, Y 10, V 10, A 2
  *   Y416             words U Y V A
  *   Y32F             floats V U Y A; Y from 0 to 1, U and V from -0.5 to 0.5
- *   GRAY, " Ynn"     Y alone
+ *   GRAY, " Ynn"     Y alone; previews too need an even width
  *
  * RGB
  *   BGRA R32C        bytes B G R A          BGR4   B G R x

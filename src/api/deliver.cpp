@@ -303,10 +303,13 @@ void EncodingSession::DeliverPreviews(const EncFrameContext& c) {
     // A second field's planes start inside the frame that both make.
     const SamplePlanes& planes = kind ? c.picture->frame->planes : c.frame->picture.planes;
     AlignedBuffer<u8>& buffer = preview_[kind];
+    PreviewRequest request;
+    request.host_frame = c.frame->preview[kind];
     if (!buffer &&
         !allocate_preview(buffer, size_t{3} * luma->width * luma->height, coding.bit_depth, allocator_)) {
       printers_.err_printf("%s", kErrors[kind]);
-      return;
+      callback_->DeliverPreview(request);  // not enabled: the frame mustn't stay marked as filled
+      continue;
     }
     u8* to = buffer.data();
     copy_rows(to, planes.origin[0], luma->width * sample, luma->height, luma->stride * sample);
@@ -315,13 +318,11 @@ void EncodingSession::DeliverPreviews(const EncFrameContext& c) {
       copy_rows(to, planes.origin[i], chroma->width * sample, chroma->height, chroma->stride * sample);
       to += size_t(chroma->width) * chroma->height * sample;
     }
-    PreviewRequest request;
     request.enable = 1;
     if (coding.deep())
       request.picture16 = reinterpret_cast<const u16*>(buffer.data());
     else
       request.picture8 = buffer.data();
-    request.host_frame = c.frame->preview[kind];
     request.width = luma->width;
     request.height = luma->height;
     request.chroma_format = std::max(coding.sps->chroma_format_idc, 1);

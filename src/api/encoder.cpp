@@ -55,6 +55,7 @@ int CVideoEncoderAVC::UpdateSettings(EncSettings& settings, PictureFormat& forma
   if (!prepare_settings(settings, format)) return -1;
   if (session_) {
     settings_->Schedule(settings, session_->NextFrame());
+    session_->ChangeConversion(settings, derive_stream_params(settings, format, 0).sps);
   } else {
     const SettingsCopy old = GetSettings();
     settings_->Set(settings, old.format, old.links);

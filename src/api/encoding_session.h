@@ -63,6 +63,9 @@ class EncodingSession final : private ReencodeOutput {
   void ResetQueue();
   void RepeatParameterSets() { repeat_parameter_sets_ = true; }
   i64 NextFrame() { return source_ ? source_->GetFrameCounter() : 0; }
+  void ChangeConversion(const EncSettings& settings, const SpsValues& sps) {
+    if (source_) source_->ChangeConversion(settings, sps);
+  }
   void GetStatistics(EncoderStatistics& out) const;
   bool HasLostPicture() const { return lost_picture_; }  // no memory, or a pre-coded unit that can't be used
 

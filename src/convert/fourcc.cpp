@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace h264 {
 namespace {
@@ -213,10 +214,13 @@ int describe_frame_planes(u32 code, i32 width, i32 height, i32 stride, PlaneLayo
   switch (f.order) {
     case PlaneOrder::Packed:
       break;
-    case PlaneOrder::Pairs:
-      set_plane(layout, 1, luma, f.chroma == ChromaLayout::C444 ? 2 * s : s, chroma_height);
+    case PlaneOrder::Pairs: {
+      const i64 pairs_stride = i64{s} * 2 / sub_x;
+      if (!std::in_range<i32>(pairs_stride)) return 1;
+      set_plane(layout, 1, luma, static_cast<i32>(pairs_stride), chroma_height);
       layout.size += bytes * 2 / (sub_x * sub_y);
       break;
+    }
     case PlaneOrder::CrFirst:
     case PlaneOrder::CbFirst: {
       const i32 chroma_stride = s / sub_x;

@@ -201,6 +201,26 @@ TEST(LongFormats, GoInAndComeOutOfEveryKindOfStream) {
   }
 }
 
+// Else the parameter sets would tell of another range or matrix than the samples have.
+TEST(Formats, AreConvertedAsTheLatestSettingsSay) {
+  constexpr StreamCase kCases[] = {
+      {8, false, 0, 0, 0, 1, 0, 2}, {8, false, 4, 0, 0, 6, 1, 2}, {8, false, 1, 0, 2, 2, 0, 2}};
+  std::mt19937 random(1);
+  HostPicture input(fourcc("BGRA"), kCases[0].width(), kCases[0].height());
+  input.fill_randomly(random);
+  std::deque<HostPicture> imported;
+  Host host(kCases[0].settings(), kCases[0].clip());
+  ASSERT_EQ(host.init(), 0);
+  for (const StreamCase& stream : kCases) {
+    const OutVideoSettings settings = stream.settings();
+    ASSERT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+    imported.emplace_back(fourcc("I420"), input.width, input.height);
+    ASSERT_EQ(put(host, input, 0, {imported.back().as_preview(), 0}), 0);
+  }
+  ASSERT_EQ(host.done(), 0);
+  for (size_t i = 0; i < imported.size(); ++i) EXPECT_TRUE(imported[i].bytes() == kCases[i].imported(input)) << i;
+}
+
 // ---- What is refused ----
 
 constexpr int kWidth = 48, kHeight = 32;
@@ -216,6 +236,7 @@ TEST(Formats, BadPicturesAreReleasedAndTheSessionGoesOn) {
   } kCases[] = {{fourcc("Y411"), 12, 8, {64}, "Y411" + unsupported},
                 {fourcc("YUV9"), 16, 6, {16, 4, 4}, "YUV9" + unsupported},
                 {fourcc("PAY\x10"), 16, 8, {32}, "failed to convert PAY\x10 to 8bit I420."},
+                {fourcc("NV24"), 16, 2, {0x7FFFFFF0}, "failed to convert NV24 to 8bit I420."},
                 {fourcc("I444"), 16, 8, {16, 16}, not_attached},
                 {fourcc("I444"), 16, 8, {16, 16, 15}, not_attached},
                 {fourcc("NV24"), 16, 8, {16, 31}, not_attached},

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <set>
 
 #include "api/host_support.h"
 #include "h264outvideo/formats.h"
@@ -136,6 +137,50 @@ TEST(Memory, MissingForAConversionCostsOnlyItsPicture) {
   EXPECT_GT(refused, 20);
   EXPECT_EQ(host.done(), 0);
   EXPECT_EQ(host.sink.units.size(), 2u);
+}
+
+// Both previews need a buffer and a plan, the second one tables too. They come marked by an earlier fill.
+TEST(Memory, MissingForAPreviewLeavesItUnmarked) {
+  constexpr uint32_t kWidth = 24, kHeight = 16;
+  constexpr uint32_t kCodes[2] = {H264_FOURCC('R', 'G', 'B', '3'), H264_FOURCC('X', 'Y', 'Z', 8)};
+  const Clip clip{16, 16};
+  g_failing = 0;
+  Host host(test_host::make_settings(5, clip, {{"num_threads", 1}}), clip, limited_resources);
+  ASSERT_EQ(host.init(), 0);
+  host.with_recon = false;
+  host.put_frames(1);  // all that a picture without previews needs is there now
+  ASSERT_EQ(host.flush(), 0);
+  test_host::take_messages();
+
+  Bytes picture = clip.frame(0);
+  std::set<Bytes> shown[2];
+  int n = 0;
+  do {
+    Bytes samples[2];
+    PreviewFrame previews[2];
+    uintptr_t words[2];
+    for (int i : {0, 1}) {
+      samples[i].resize(3 * kWidth * kHeight);
+      previews[i] = {kWidth, kHeight, kCodes[i], H264_PREVIEW_FILLED, {samples[i].data()}, {3 * kWidth}, nullptr};
+      words[i] = reinterpret_cast<uintptr_t>(&previews[i]);
+    }
+    g_failing = g_calls + ++n;
+    ASSERT_EQ(h264OutVideoPutFrame(host.encoder, picture.data(), 0, clip.width, clip.height, clip.fourcc(),
+                                   H264_FRAME_SOURCE_PREVIEW | H264_FRAME_RECON_PREVIEW, words), 0);
+    ASSERT_EQ(host.flush(), 0);
+    size_t unfilled = 0;
+    for (int i : {0, 1})
+      if (previews[i].flags)
+        shown[i].insert(samples[i]);
+      else
+        ++unfilled;
+    ASSERT_EQ(test_host::take_messages().size(), unfilled) << "allocation " << n;
+    ASSERT_LE(unfilled, 1u) << "allocation " << n;
+  } while (g_calls >= g_failing);
+  g_failing = 0;
+  EXPECT_GT(n, 20);
+  EXPECT_TRUE(shown[0].size() == 1 && shown[1].size() == 1);
+  EXPECT_EQ(host.done(), 0);
 }
 
 // Noise after flat pictures needs more room than there is.

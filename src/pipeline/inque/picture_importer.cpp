@@ -36,6 +36,12 @@ bool is_full_range(u32 code) {
   return std::find(std::begin(kCodes), std::end(kCodes), code) != std::end(kCodes);
 }
 
+DeinterlaceMethod deinterlace_method(i32 setting) {
+  using enum DeinterlaceMethod;
+  constexpr DeinterlaceMethod kMethods[4] = {Off, TopField, BottomField, Blend};
+  return setting >= 1 && setting <= 3 ? kMethods[setting] : Off;
+}
+
 // The converter copies deep samples as they come. One above the depth's maximum would reach tables and
 // predictions that have no room for it.
 void limit_samples(const PictureDescriptor& picture) {
@@ -60,11 +66,6 @@ int PictureImporter::Init(const SourceQueueConfig& config, SharedThreadPool* poo
                           const PrinterTable& printers) {
   config_ = &config;
   if (!context_) context_ = cc_create(printers.get_rc);
-  using enum DeinterlaceMethod;
-  constexpr DeinterlaceMethod kMethods[4] = {Off, TopField, BottomField, Blend};  // by setting
-  options_ = {};
-  options_.deinterlace =
-      config.deinterlace_mode >= 1 && config.deinterlace_mode <= 3 ? kMethods[config.deinterlace_mode] : Off;
   options_.slice_count = config.num_threads;
   options_.pool = pool;
   return context_ ? 0 : 2;
@@ -115,6 +116,7 @@ int PictureImporter::Import(SourcePicture& picture, const FrameDescriptor& frame
   host.set_flag(kFullRange, known ? range == 1 || range == 4 : is_full_range(frame.fourcc));
   queue.set_flag(kFullRange, known && (range == 2 || range == 4));
 
+  options_.deinterlace = deinterlace_method(config_->deinterlace_mode);
   const bool progressive = !config_->field_coding;
   host.set_flag(kProgressive, progressive);
   queue.set_flag(kProgressive, progressive || options_.deinterlace != DeinterlaceMethod::Off);

@@ -28,14 +28,7 @@ void fill_pictures(SourceQueueConfig& c, const CodingContext& coding) {
   c.field_coding = s.InterlaceMode == 1;
   c.interlace_mode = s.InterlaceMode;
   c.top_field_first = s.TopFieldFirst;
-  c.pixel_range_conversion = s.PixelRangeConversion;
-  c.deinterlace_mode = s.DeinterlaceSource;
-  if (coding.sps->vui_parameters_present_flag) {
-    const VuiValues& vui = coding.sps->vui;
-    c.colour_table_index[0] = vui.colour_primaries;
-    c.colour_table_index[1] = vui.transfer_characteristics;
-    c.colour_table_index[2] = vui.matrix_coefficients;
-  }
+  fill_conversion(c, s, *coding.sps);
   c.kernels8 = coding.kernels8;
   c.kernels16 = coding.kernels16;
 }
@@ -61,6 +54,16 @@ void fill_groups(SourceQueueConfig& c, const EncSettings& s) {
 i32 lookahead_depth(const EncSettings& s, i32 pictures_in_flight) {
   if (is_synchronous(s, pictures_in_flight)) return 0;
   return std::max(s.BFramesCount + 1 + (s.EnableSCD ? 1 : 0), frames_in(s.EncodingBuffering, s));
+}
+
+void fill_conversion(SourceQueueConfig& c, const EncSettings& s, const SpsValues& sps) {
+  constexpr i32 kUnspecified = 2;
+  const bool described = sps.vui_parameters_present_flag;
+  c.pixel_range_conversion = s.PixelRangeConversion;
+  c.deinterlace_mode = s.DeinterlaceSource;
+  c.colour_table_index[0] = described ? sps.vui.colour_primaries : kUnspecified;
+  c.colour_table_index[1] = described ? sps.vui.transfer_characteristics : kUnspecified;
+  c.colour_table_index[2] = described ? sps.vui.matrix_coefficients : kUnspecified;
 }
 
 SourceQueueConfig fill_queue_config(const CodingContext& coding, i32 pictures_in_flight,

@@ -30,6 +30,8 @@ class src_queue_c final : public FrameSource {
   int Start(i64 first_time);
   // 0: accepted. -1: refused. kFrameNotDescribed: refused for its format.
   int PutFrame(const FrameDescriptor& frame);
+  // For the frames that are put from now on.
+  void ChangeConversion(const EncSettings& s, const SpsValues& sps) { fill_conversion(config_, s, sps); }
   // Sends all frames on their way and returns when the last one has been given back.
   void Drain();
   // Nothing comes out any more, and nobody waits; for any thread.
