@@ -484,8 +484,11 @@ H264_EXPORT int32_t h264OutVideoPutFrame(EncoderHandle* handle, uint8_t* data, i
  * references, search_range, weighted prediction, frame rate and colour description. None is made for it: see
  * H264_FRAME_FORCE_KEY_PICTURE. bit_rate_mode can only go between 0 and 2.
  *
- * Leave adaptive_quant_strength, motion_search_pattern, convert_pixel_range and deinterlacing_mode alone
- * while a session runs: they need a new one. The other fields, such as size, profile and level, are ignored.
+ * With the next picture that is put: deinterlacing_mode, and the range and matrix that pictures are converted
+ * to. The stream tells those two with its next IDR picture, so force a key picture along with the change.
+ *
+ * Leave adaptive_quant_strength and motion_search_pattern alone while a session runs: they need a new one.
+ * The other fields, such as size, profile and level, are ignored.
  *
  * A lower bit rate wants a smaller bit_rate_buffer_size too, or few bits are left for the first seconds. When
  * a constant rate rises, its buffer grows with it; where the level has no room for that, nothing changes and

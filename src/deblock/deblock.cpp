@@ -160,7 +160,8 @@ void deblock_rows(const PictureFilter& f, Wavefront& rows, SharedThreadPool* poo
   const DeblockPicture& pic = f.pic;
   const int mbaff = pic.mbaff;
   const SliceThresholds first_thresholds(pic.slices[0], pic.bit_depth);
-  const Wavefront::Area area{.count = pic.mb_width * (pic.mb_height >> mbaff), .width = pic.mb_width, .grain = 8};
+  const Wavefront::Area area{
+      .count = pic.mb_width * (pic.mb_height >> mbaff), .width = pic.mb_width, .grain = 8};
   rows.run(area, pool, participants, [&](const Wavefront::Piece& piece) {
     SliceThresholds thresholds = first_thresholds;
     for (int x = piece.first; x < piece.end; ++x) {

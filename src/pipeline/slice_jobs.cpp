@@ -125,7 +125,8 @@ void open_mb_row(SliceJob& job, int row, int first_column) {
   job.results[row] = {};
   const MbEncoderContext<Pel>* above = row ? &context_of_row<Pel>(job, row - 1) : nullptr;
   begin_mb_row(ctx, above, first_column, slice.levels + i64{row} * slice.level_row_size);
-  if (first_column == 0 && video_type_is(slice.context->settings.VideoType, kIntraFormat)) reset_left_samples(ctx);
+  if (first_column == 0 && video_type_is(slice.context->settings.VideoType, kIntraFormat))
+    reset_left_samples(ctx);
   ctx.air_intra = in_refresh_band(*slice.context, (slice.first_row + row) << slice.coding->mbaff());
   ctx.field_mb = slice.context->is_field();
 }
@@ -148,7 +149,8 @@ void encode_piece(SliceJob& job, const Wavefront::Piece& piece) {
   for (int column = piece.first; column < piece.end; ++column) {
     const int address = (picture_row * width + column) << mbaff;
     if (mbaff) ctx.field_mb = decide_pair(ctx, column, picture_row);
-    for (int line = 0; line <= mbaff; ++line) encode_mb(ctx, address + line, quantiser(column, line), job.results[piece.row]);
+    for (int line = 0; line <= mbaff; ++line)
+      encode_mb(ctx, address + line, quantiser(column, line), job.results[piece.row]);
   }
 }
 
@@ -266,7 +268,8 @@ void run_mb_rows(SliceJob& job) {
   const SliceEncoder& slice = *job.slice;
   const int mbaff = slice.coding->mbaff();
   constexpr int kGrain = 2;
-  const Wavefront::Area area{slice.first_mb >> mbaff, slice.mb_count >> mbaff, slice.coding->mb_width(), kGrain};
+  const Wavefront::Area area{slice.first_mb >> mbaff, slice.mb_count >> mbaff, slice.coding->mb_width(),
+                             kGrain};
   job.rows.run(area, job.pool, job.threads, [&](const Wavefront::Piece& piece) {
     if (slice.coding->deep())
       encode_piece<u16>(job, piece);

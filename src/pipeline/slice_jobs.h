@@ -15,9 +15,9 @@ struct CodingSlot;
 
 // What one row leaves for the slice. Rows are written by different threads.
 struct alignas(64) RowResult {
-  i32 unsettled = 0;             // macroblocks at the start that inherit the quantiser of the rows before
-  i32 last_qp = -1;              // in force at the end of the row; -1: inherited throughout
-  i64 qp_sum = 0;                // as the quantiser map has them
+  i32 unsettled = 0;  // macroblocks at the start that inherit the quantiser of the rows before
+  i32 last_qp = -1;   // in force at the end of the row; -1: inherited throughout
+  i64 qp_sum = 0;     // as the quantiser map has them
   RcMbStats stats;
 };
 

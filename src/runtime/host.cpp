@@ -29,8 +29,8 @@ CExtAllacator::CExtAllacator(AllocFunction host_alloc, FreeFunction host_free)
   free = std::free;
 }
 
-// Pictures come in large pages where the system has them. A session begins by filling hundreds of megabytes of them,
-// a fault for every page, and motion search reads them across their rows.
+// Pictures come in large pages where the system has them. A session begins by filling hundreds of megabytes
+// of them, a fault for every page, and motion search reads them across their rows.
 void* heap_alloc(size_t size) {
   constexpr size_t kLargePage = 2 << 20;
   void* block = nullptr;

@@ -28,7 +28,8 @@ int help(void* argument) {
 
 }  // namespace
 
-void run_side_by_side(int count, SharedThreadPool* pool, int participants, void (*job)(const void* context, int index), const void* context) {
+void run_side_by_side(int count, SharedThreadPool* pool, int participants,
+                      void (*job)(const void* context, int index), const void* context) {
   Jobs jobs{job, context, count};
   const int helpers = pool ? std::min(participants, count) - 1 : 0;
   for (int i = 0; i < helpers; ++i) pool->Submit({help, &jobs});

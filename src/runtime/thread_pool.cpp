@@ -78,12 +78,13 @@ void TaskQueue::RemoveAt(int index) {
 struct SharedThreadPool::Worker {
   std::thread thread;
   std::condition_variable wake;
-  std::atomic<bool> busy{true};  // from the moment a submitter chooses this worker until it finds the ring empty
+  std::atomic<bool> busy{
+      true};  // from the moment a submitter chooses this worker until it finds the ring empty
   bool asleep = false;
   bool stop = false;
 
-  // The next task often comes at once, and to wake a thread costs both sides tens of microseconds. Whoever else wants
-  // the processor meanwhile gets it.
+  // The next task often comes at once, and to wake a thread costs both sides tens of microseconds. Whoever
+  // else wants the processor meanwhile gets it.
   void linger(std::unique_lock<std::mutex>& lock) {
     lock.unlock();
     const auto end = std::chrono::steady_clock::now() + kLinger;

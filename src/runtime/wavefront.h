@@ -1,14 +1,15 @@
 // Rows of macroblocks worked on by several threads at once, each row a little behind the one above it.
 //
-//   wavefront.run({.count = width * height, .width = width}, pool, threads, [&](const Wavefront::Piece& piece) {
+//   wavefront.run({.count = width * height, .width = width}, pool, threads, [&](const Wavefront::Piece&
+//   piece) {
 //     for (int x = piece.first; x < piece.end; ++x) ... macroblock x of row piece.row ...
 //   });
 //
-// A piece is handed out when the row above has finished the macroblock above and to the right of its last one.
-// Nobody waits inside a row: macroblocks differ tenfold in cost, and a slow one would hold up every thread below
-// it. A thread that has caught up leaves its row to whoever comes next and takes the highest one that can go on;
-// when there is none it goes back to the pool, and is called again when there is. So run() ends with any number
-// of free workers, none included.
+// A piece is handed out when the row above has finished the macroblock above and to the right of its last
+// one. Nobody waits inside a row: macroblocks differ tenfold in cost, and a slow one would hold up every
+// thread below it. A thread that has caught up leaves its row to whoever comes next and takes the highest one
+// that can go on; when there is none it goes back to the pool, and is called again when there is. So run()
+// ends with any number of free workers, none included.
 #pragma once
 
 #include <algorithm>
@@ -23,8 +24,8 @@ namespace h264 {
 
 class Wavefront {
  public:
-  // `count` positions in raster order from position `first` of a picture `width` wide: a slice may start and end
-  // in the middle of a row.
+  // `count` positions in raster order from position `first` of a picture `width` wide: a slice may start and
+  // end in the middle of a row.
   struct Area {
     int first = 0, count = 0, width = 0;
     int grain = 1;  // columns of a piece at most, where threads work together: some microseconds of work
@@ -43,8 +44,8 @@ class Wavefront {
   // Room for the rows of the tallest picture. False when the memory can't be had.
   [[nodiscard]] bool init(int max_rows, CExtAllacator allocator);
 
-  // Calls body(piece) until the area is done. `participants` is the largest number of threads, the caller included;
-  // `pool` may be null. The body must not throw, and must not wait for other tasks.
+  // Calls body(piece) until the area is done. `participants` is the largest number of threads, the caller
+  // included; `pool` may be null. The body must not throw, and must not wait for other tasks.
   template <class Body>
   void run(const Area& area, SharedThreadPool* pool, int participants, const Body& body) {
     function_ = [](const void* context, const Piece& piece) { (*static_cast<const Body*>(context))(piece); };
@@ -57,7 +58,7 @@ class Wavefront {
   static constexpr int kNoRow = -1;
 
   struct alignas(64) Row {
-    std::atomic<int> finished;           // the column after the last finished one; 0 before the first
+    std::atomic<int> finished;            // the column after the last finished one; 0 before the first
     alignas(64) std::atomic<int> holder;  // a finished row stays held
   };
 
@@ -84,7 +85,7 @@ class Wavefront {
   SharedThreadPool* pool_ = nullptr;
 
   alignas(64) std::atomic<int> finished_rows_{0};  // they finish in order
-  std::atomic<int> absent_{0};         // participants that could be called; changed under the lock
+  std::atomic<int> absent_{0};  // participants that could be called; changed under the lock
 
   alignas(64) std::mutex mutex_;
   std::condition_variable caller_needed_;

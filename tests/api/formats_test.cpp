@@ -218,7 +218,8 @@ TEST(Formats, AreConvertedAsTheLatestSettingsSay) {
     ASSERT_EQ(put(host, input, 0, {imported.back().as_preview(), 0}), 0);
   }
   ASSERT_EQ(host.done(), 0);
-  for (size_t i = 0; i < imported.size(); ++i) EXPECT_TRUE(imported[i].bytes() == kCases[i].imported(input)) << i;
+  for (size_t i = 0; i < imported.size(); ++i)
+    EXPECT_TRUE(imported[i].bytes() == kCases[i].imported(input)) << i;
 }
 
 // ---- What is refused ----

@@ -161,12 +161,14 @@ TEST(Memory, MissingForAPreviewLeavesItUnmarked) {
     uintptr_t words[2];
     for (int i : {0, 1}) {
       samples[i].resize(3 * kWidth * kHeight);
-      previews[i] = {kWidth, kHeight, kCodes[i], H264_PREVIEW_FILLED, {samples[i].data()}, {3 * kWidth}, nullptr};
+      previews[i] = {kWidth,       kHeight, kCodes[i], H264_PREVIEW_FILLED, {samples[i].data()},
+                     {3 * kWidth}, nullptr};
       words[i] = reinterpret_cast<uintptr_t>(&previews[i]);
     }
     g_failing = g_calls + ++n;
     ASSERT_EQ(h264OutVideoPutFrame(host.encoder, picture.data(), 0, clip.width, clip.height, clip.fourcc(),
-                                   H264_FRAME_SOURCE_PREVIEW | H264_FRAME_RECON_PREVIEW, words), 0);
+                                   H264_FRAME_SOURCE_PREVIEW | H264_FRAME_RECON_PREVIEW, words),
+              0);
     ASSERT_EQ(host.flush(), 0);
     size_t unfilled = 0;
     for (int i : {0, 1})

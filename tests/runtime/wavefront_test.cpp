@@ -80,7 +80,8 @@ TEST(Wavefronts, KeepTheOrderOnAnyNumberOfThreads) {
   EXPECT_EQ(alone.cells, Picture::expected(40, 57, 300));
 }
 
-// One macroblock lasts until the rows below have gone as far as they can, more of them than there are threads.
+// One macroblock lasts until the rows below have gone as far as they can, more of them than there are
+// threads.
 TEST(Wavefronts, GoOnBelowASlowMacroblock) {
   SharedThreadPool pool(heap, 1, 1);
   Wavefront wavefront;

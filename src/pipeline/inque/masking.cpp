@@ -34,8 +34,7 @@ void CMasking::ComputeRows(SourcePicture& picture) {
   // Of a field pair the first line of each two is measured; the values serve both fields.
   const int rows = config_->mb_height >> (config_->field_coding ? 1 : 0), columns = config_->mb_width;
   run_side_by_side(rows, pool_, threads_, [&](int row) {
-    config_->deep() ? ComputeRow<u16>(picture, row, columns)
-                    : ComputeRow<u8>(picture, row, columns);
+    config_->deep() ? ComputeRow<u16>(picture, row, columns) : ComputeRow<u8>(picture, row, columns);
   });
   i64 sum = 0;
   for (int i = 0; i < rows; ++i) sum += sums_[i].activity;

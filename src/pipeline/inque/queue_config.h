@@ -74,7 +74,8 @@ struct SourceQueueConfig {
 // Frames that the encoding side knows behind each picture.
 i32 lookahead_depth(const EncSettings& settings, i32 pictures_in_flight);
 
-// Range, deinterlacing and colours of the import. Only the host thread reads them, so they can follow a change.
+// Range, deinterlacing and colours of the import. Only the host thread reads them, so they can follow a
+// change.
 void fill_conversion(SourceQueueConfig& config, const EncSettings& settings, const SpsValues& sps);
 
 // analysis_weights: 64 weights, row 0 of the intra luma multipliers for 8x8 blocks.

@@ -104,8 +104,8 @@ HostPtr<src_frame_c> FramePool::MakeFrame() const try {
   return {};
 }
 
-// To touch new memory can take longer than to code the picture in it, and while the queue fills the workers have
-// nothing else to do: each makes a frame.
+// To touch new memory can take longer than to code the picture in it, and while the queue fills the workers
+// have nothing else to do: each makes a frame.
 bool FramePool::AddFrames() {
   const size_t before = frames_.size();
   const int count = std::min(static_cast<int>(limit_ - before), threads_->GetThreadCount() + 1);
