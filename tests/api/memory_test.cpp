@@ -3,7 +3,6 @@
 
 #include <atomic>
 #include <cstdlib>
-#include <set>
 
 #include "api/host_support.h"
 #include "h264outvideo/formats.h"
@@ -153,7 +152,7 @@ TEST(Memory, MissingForAPreviewLeavesItUnmarked) {
   test_host::take_messages();
 
   Bytes picture = clip.frame(0);
-  std::set<Bytes> shown[2];
+  Bytes shown[2];
   int n = 0;
   do {
     Bytes samples[2];
@@ -171,17 +170,17 @@ TEST(Memory, MissingForAPreviewLeavesItUnmarked) {
               0);
     ASSERT_EQ(host.flush(), 0);
     size_t unfilled = 0;
-    for (int i : {0, 1})
-      if (previews[i].flags)
-        shown[i].insert(samples[i]);
-      else
-        ++unfilled;
+    for (int i : {0, 1}) {
+      unfilled += !previews[i].flags;
+      if (!previews[i].flags) continue;
+      if (shown[i].empty()) shown[i] = samples[i];
+      ASSERT_TRUE(samples[i] == shown[i]) << "allocation " << n;
+    }
     ASSERT_EQ(test_host::take_messages().size(), unfilled) << "allocation " << n;
     ASSERT_LE(unfilled, 1u) << "allocation " << n;
   } while (g_calls >= g_failing);
   g_failing = 0;
   EXPECT_GT(n, 20);
-  EXPECT_TRUE(shown[0].size() == 1 && shown[1].size() == 1);
   EXPECT_EQ(host.done(), 0);
 }
 
