@@ -114,7 +114,7 @@ bool FramePool::AddFrames() {
     const std::lock_guard lock(mutex_);
     if (frame) frames_.push_back(std::move(frame));
   });
-  return frames_.size() > before;
+  return frames_.size() == before + count;
 }
 
 src_frame_c* FramePool::TakeFree() {
