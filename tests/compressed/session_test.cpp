@@ -228,7 +228,8 @@ TEST(CompressedSession, ExtractedUserDataNeedsNoneOfTheHost) {
   const Bytes payload(20, 'p');
   EXPECT_EQ(host.put_chunk(kExtract, join({sei_unit({{5, payload}}), encode(kNoB, 1)})), 0);
   EXPECT_EQ(host.done(), 0);
-  EXPECT_FALSE(std::ranges::search(host.sink.stream, payload).empty());
+  const Bytes& stream = host.sink.stream;
+  EXPECT_TRUE(std::search(stream.begin(), stream.end(), payload.begin(), payload.end()) != stream.end());
 }
 
 class MixedSession : public testing::TestWithParam<int> {};  // by the rate control of the host's own pictures
