@@ -1,5 +1,6 @@
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <gnu/libc-version.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -30,9 +31,9 @@ TEST(Clock, CountsMicroseconds) {
 TEST(Modules, LoadFindAndFail) {
   EXPECT_EQ(module_folder(), std::filesystem::canonical("/proc/self/exe").parent_path().string() + "/");
 
-  // Any shared library will do: the one that the dynamic functions themselves live in.
+  // Any shared library will do: the C library, found by a function that no sanitizer replaces.
   Dl_info info{};
-  ASSERT_NE(dladdr(reinterpret_cast<void*>(&puts), &info), 0);
+  ASSERT_NE(dladdr(reinterpret_cast<void*>(&gnu_get_libc_version), &info), 0);
   const std::string file = info.dli_fname;
   const size_t dot = file.find(".so");
   ModuleLoader module;
