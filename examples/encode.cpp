@@ -96,6 +96,11 @@ void read_colour(Clip& clip, std::string colour) {
                 " isn't supported: 4:2:0, 4:2:2, 4:4:4 and mono with 8 to 16 bits are, and 4:1:1");
 }
 
+int read_size(const char* text) {
+  return static_cast<int>(
+      std::clamp<long>(std::strtol(text, nullptr, 10), 0, std::numeric_limits<int>::max()));
+}
+
 void Clip::open(const std::string& name) {
   file = open_input(name);
   char line[512];
@@ -106,10 +111,10 @@ void Clip::open(const std::string& name) {
     int a = 0, b = 0;
     switch (token[0]) {
       case 'W':
-        width = std::atoi(value);
+        width = read_size(value);
         break;
       case 'H':
-        height = std::atoi(value);
+        height = read_size(value);
         break;
       case 'F':
         if (std::sscanf(value, "%d:%d", &a, &b) == 2 && a > 0 && b > 0) rate = double(a) / b;
