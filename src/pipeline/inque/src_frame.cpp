@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "pipeline/inque/user_data.h"
-#include "runtime/side_by_side.h"
 
 namespace h264 {
 namespace {
@@ -80,6 +79,8 @@ void src_frame_c::InvalidateCosts() {
 }
 
 int FramePool::Init(const SourceQueueConfig& config, int count, SharedThreadPool* threads) try {
+  CancelOrders();
+  spare_ = threads->GetThreadCount();
   std::lock_guard lock(mutex_);
   aborted_ = false;
   config_ = &config;
@@ -104,34 +105,54 @@ HostPtr<src_frame_c> FramePool::MakeFrame() const try {
   return {};
 }
 
+bool FramePool::FillOrder() {
+  HostPtr<src_frame_c> frame = MakeFrame();
+  const bool made = frame != nullptr;
+  const std::lock_guard lock(mutex_);
+  if (made) frames_.push_back(std::move(frame));
+  --ordered_;
+  freed_.notify_one();
+  return made;
+}
+
 // To touch new memory can take longer than to code the picture in it, and while the queue fills the workers
-// have nothing else to do: each makes a frame.
-bool FramePool::AddFrames() {
-  const size_t before = frames_.size();
-  const int count = std::min(static_cast<int>(limit_ - before), threads_->GetThreadCount() + 1);
-  run_side_by_side(count, threads_, count, [this](int) {
-    HostPtr<src_frame_c> frame = MakeFrame();
-    const std::lock_guard lock(mutex_);
-    if (frame) frames_.push_back(std::move(frame));
-  });
-  return frames_.size() == before + count;
+// have little else to do. An order that fails is no error yet: the host's thread tries when it needs the
+// frame.
+void FramePool::OrderSpareFrames(std::unique_lock<std::mutex>& lock) {
+  size_t coming = ordered_;
+  for (const auto& frame : frames_) coming += frame->users_ == 0;
+  const size_t count = std::min(spare_ - std::min(coming, spare_), limit_ - frames_.size() - ordered_);
+  ordered_ += count;
+  lock.unlock();
+  const auto task = [](void* pool) { return int{!static_cast<FramePool*>(pool)->FillOrder()}; };
+  for (size_t i = 0; i < count; ++i) threads_->Submit({task, this});
+}
+
+void FramePool::CancelOrders() {
+  std::unique_lock lock(mutex_);
+  if (ordered_ > 0) ordered_ -= threads_->Withdraw(this);
+  freed_.wait(lock, [this] { return ordered_ == 0; });
 }
 
 src_frame_c* FramePool::TakeFree() {
   std::unique_lock lock(mutex_);
   for (;;) {
     if (aborted_) return nullptr;
-    for (auto& frame : frames_)
-      if (frame->users_ == 0) {
-        frame->users_ = 1;
-        return frame.get();
-      }
-    if (frames_.size() == limit_) {
+    const auto free =
+        std::find_if(frames_.begin(), frames_.end(), [](const auto& f) { return f->users_ == 0; });
+    if (free != frames_.end()) {
+      src_frame_c* frame = free->get();
+      frame->users_ = 1;
+      OrderSpareFrames(lock);
+      return frame;
+    }
+    if (ordered_ > 0 || frames_.size() == limit_) {
       freed_.wait(lock);
       continue;
     }
+    ++ordered_;
     lock.unlock();  // the encoding thread gives frames back meanwhile
-    if (!AddFrames()) return nullptr;
+    if (!FillOrder()) return nullptr;
     lock.lock();
   }
 }

@@ -48,10 +48,13 @@ struct src_frame_c : SourceFrameData {
 class FramePool {
  public:
   explicit FramePool(CExtAllacator allocator) : allocator_(allocator), frames_(allocator) {}
+  ~FramePool() { CancelOrders(); }
 
-  // Makes all frames free. There will be `count` of them at most, made a few at a time when needed: a host
+  // Makes all frames free. There will be `count` of them at most, made shortly before they are needed: a host
   // that hands over few pictures never pays for the rest. Returns 0 or 2.
   int Init(const SourceQueueConfig& config, int count, SharedThreadPool* threads);
+  // Afterwards no worker makes a frame or reads the configuration, until the next one is taken.
+  void CancelOrders();
   // Waits for a free frame; null after Abort, or without memory for another one.
   src_frame_c* TakeFree();
   void Hold(src_frame_c& frame);
@@ -62,15 +65,18 @@ class FramePool {
 
  private:
   HostPtr<src_frame_c> MakeFrame() const;  // null without memory
-  bool AddFrames();
+  bool FillOrder();
+  void OrderSpareFrames(std::unique_lock<std::mutex>& lock);
 
   const CExtAllacator allocator_;
-  std::mutex mutex_;  // guards the frames' users and the end
+  std::mutex mutex_;  // guards the frames, their users, the orders and the end
   std::condition_variable freed_;
-  HostVector<HostPtr<src_frame_c>> frames_;  // the host thread's
+  HostVector<HostPtr<src_frame_c>> frames_;
   const SourceQueueConfig* config_ = nullptr;
   SharedThreadPool* threads_ = nullptr;
   size_t limit_ = 0;
+  size_t spare_ = 0;    // frames to have in advance
+  size_t ordered_ = 0;  // frames that are being made, or wait for a worker
   bool aborted_ = false;
 };
 

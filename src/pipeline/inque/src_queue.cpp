@@ -57,6 +57,7 @@ int src_queue_c::Init(const CodingContext& coding, const SourceQueueConfig& conf
 int src_queue_c::Start(i64 first_time) try {
   // Both clocks go on where the last picture ended, so that time stamps neither repeat nor jump.
   presentation_clock_ = decode_clock_ = EndOfPicture(first_time);
+  pool_.CancelOrders();
   config_ = fill_queue_config(*coding_, config_.pictures_in_flight, config_.analysis_weights);
   return StartSession();
 } catch (const std::bad_alloc&) {
