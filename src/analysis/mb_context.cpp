@@ -146,31 +146,36 @@ void copy_source(MbEncoderContext<Pel>& ctx) {
   }
 }
 
-template <int Width, class Pel>
+template <bool AmongCores>
+constexpr Prefetch kForResults = AmongCores ? Prefetch::kWrite : Prefetch::kRead;
+
+template <int Width, bool AmongCores, class Pel>
 [[gnu::always_inline]] inline void prefetch_plane(const MbEncoderContext<Pel>& ctx, int plane) {
   const unsigned column = ctx.mb_x / 16;
   const int rows = mb_height_of(ctx, plane);
   const ptrdiff_t stride = geometry(ctx, plane).stride << ctx.field_mb, at = mb_offset(ctx, plane);
   prefetch_ahead<Width>(ctx.src_plane[plane] + at, stride, rows, column);
-  prefetch_ahead<Width>(ctx.rec_plane[plane] + at, stride, rows, column);
+  prefetch_ahead<Width, kForResults<AmongCores>>(ctx.rec_plane[plane] + at, stride, rows, column);
   if (!ctx.inter_slice) return;
-  // The row above has searched the first rows of the references already; few vectors leave the first one.
-  const ptrdiff_t unseen = at + (plane ? 1 : 6) * stride;
+  // The row above has searched the first lines of the references already, which helps only on the same core.
+  // Few vectors leave the first reference.
+  const int seen = !AmongCores ? 0 : plane ? 8 : 12;
+  const ptrdiff_t first = at + ((plane ? 1 : 6) - seen) * stride;
   for (int list = 0; list <= ctx.b_slice; ++list)
     for (int i = 0; i < std::min(ctx.num_ref_active[list], plane ? 1 : kSearchSlots); ++i)
-      prefetch_ahead<Width>(ctx.ref_list[list][i]->planes.template get<Pel>(plane) + unseen, stride, rows,
-                            column);
+      prefetch_ahead<Width>(ctx.ref_list[list][i]->planes.template get<Pel>(plane) + first, stride,
+                            seen + rows, column);
 }
 
-template <class Pel>
+template <bool AmongCores, class Pel>
 [[gnu::always_inline]] inline void prefetch_for_later_mbs(const MbEncoderContext<Pel>& ctx) {
-  prefetch_plane<16>(ctx, 0);
-  for (int plane = 1; plane < plane_count(ctx); ++plane) prefetch_plane<8>(ctx, plane);
+  prefetch_plane<16, AmongCores>(ctx, 0);
+  for (int plane = 1; plane < plane_count(ctx); ++plane) prefetch_plane<8, AmongCores>(ctx, plane);
   constexpr int kAhead = 2;
   if (ctx.mb_x / 16 + kAhead >= ctx.mb_width) return;  // the next row may be another thread's
   const int addr = ctx.cur_rec->mb_addr + (kAhead << ctx.mbaff);
-  prefetch_record(ctx.mb_records + addr);
-  prefetch_record(ctx.motion_records + addr);
+  prefetch_record<kForResults<AmongCores>>(ctx.mb_records + addr);
+  prefetch_record<kForResults<AmongCores>>(ctx.motion_records + addr);
   if (ctx.b_slice && !ctx.mbaff) prefetch_record(ctx.ref_list[1][0]->motion + addr);  // for direct prediction
 }
 
@@ -312,7 +317,10 @@ void begin_mb(MbEncoderContext<Pel>& ctx, int mb_addr) {
   ctx.best_mb_flags = ctx.cur_rec->flags | kMbIntra16x16;
   select_references(ctx);
 
-  prefetch_for_later_mbs(ctx);
+  if (ctx.among_cores)
+    prefetch_for_later_mbs<true>(ctx);
+  else
+    prefetch_for_later_mbs<false>(ctx);
   copy_source(ctx);
   clamp_dark_samples(ctx.mb_src[0], ctx.settings->BlackLevel, 1 << (ctx.coding->bit_depth - 8));
   denoise_source(ctx);

@@ -64,8 +64,9 @@ struct MbContext : MbNeighbourhood {
   const CodingContext* coding = nullptr;
   const SpsValues* sps = nullptr;
   const PlaneGeometry *geom_mb = nullptr, *geom_luma = nullptr, *geom_chroma = nullptr;
-  int chroma_format = 1;  // chroma_format_idc: 0, 1 or 2
-  int chroma_height = 8;  // rows of a macroblock
+  int chroma_format = 1;     // chroma_format_idc: 0, 1 or 2
+  int chroma_height = 8;     // rows of a macroblock
+  bool among_cores = false;  // other cores code the rows around; the processor has a prefetch for writing
 
   // Of the slice (setup_mb_encoder_for_slice).
   const SliceEncoder* slice = nullptr;

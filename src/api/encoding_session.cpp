@@ -78,7 +78,7 @@ int EncodingSession::Init(IVideoCallback* callback, i64 first_time) {
     return r;
   if (const int r = quantiser_map_.Init(coding, worker_pool_.get())) return r;
   if (const int r = composer_.Init(coding, settings_.pps(), allocator_)) return r;
-  if (const int r = dpb_.Init(coding, in_flight)) return r;
+  if (const int r = dpb_.Init(coding, in_flight, worker_pool_.get())) return r;
 
   next_dts_ = first_time + s.PulldownPicNumOffset;
   converter_ = cc_create(printers_.get_rc);
@@ -270,7 +270,9 @@ void EncodingSession::StartEncoding(Flight& f) {
   planning_->ResetMbStats();
   planning_->SetHeaderBits(0);
   quantiser_map_.ComputeQpMap(c, c.qp);
-  start_slice_encoding(*f.slot, c.qp);
+  // To meet a budget for each picture takes several attempts as a rule.
+  start_slice_encoding(*f.slot, c.qp, f.attempts == 1 && current().rate_mode() != RateMode::Intra);
+  worker_pool_->WakeWorkers();
 }
 
 void EncodingSession::FinishEncoding(Flight& f) {

@@ -155,31 +155,34 @@ void deblock_mb(const PictureFilter& f, SliceThresholds& thresholds, int column,
   }
 }
 
-template <class Pel>
-void deblock_rows(const PictureFilter& f, Wavefront& rows, SharedThreadPool* pool, int participants) {
-  const DeblockPicture& pic = f.pic;
-  const int mbaff = pic.mbaff;
-  const SliceThresholds first_thresholds(pic.slices[0], pic.bit_depth);
-  const Wavefront::Area area{
-      .count = pic.mb_width * (pic.mb_height >> mbaff), .width = pic.mb_width, .grain = 8};
-  rows.run(area, pool, participants, [&](const Wavefront::Piece& piece) {
-    SliceThresholds thresholds = first_thresholds;
-    for (int x = piece.first; x < piece.end; ++x) {
-      const int address = (piece.row * pic.mb_width + x) << mbaff;
-      for (int i = 0; i <= mbaff; ++i) deblock_mb<Pel>(f, thresholds, x, address + i);
+// The thresholds are a copy: they follow the slices of these macroblocks.
+void deblock_columns(const PictureFilter& f, SliceThresholds thresholds, int row, int first, int end) {
+  const int mbaff = f.pic.mbaff;
+  for (int x = first; x < end; ++x)
+    for (int i = 0; i <= mbaff; ++i) {
+      const int address = ((row * f.pic.mb_width + x) << mbaff) + i;
+      if (f.pic.bit_depth > 8)
+        deblock_mb<u16>(f, thresholds, x, address);
+      else
+        deblock_mb<u8>(f, thresholds, x, address);
     }
-  });
 }
 
 }  // namespace
 
-void deblock_picture(const DeblockPicture& picture, Wavefront& rows, SharedThreadPool* pool,
-                     int participants) {
-  const PictureFilter f(picture);
-  if (picture.bit_depth > 8)
-    deblock_rows<u16>(f, rows, pool, participants);
-  else
-    deblock_rows<u8>(f, rows, pool, participants);
+void deblock_row(const DeblockPicture& pic, int row) {
+  deblock_columns(PictureFilter(pic), SliceThresholds(pic.slices[0], pic.bit_depth), row, 0, pic.mb_width);
+}
+
+void deblock_picture(const DeblockPicture& pic, Wavefront& rows, SharedThreadPool* pool, int participants,
+                     int first_row) {
+  const PictureFilter f(pic);
+  const SliceThresholds thresholds(pic.slices[0], pic.bit_depth);
+  const int row_count = (pic.mb_height >> pic.mbaff) - first_row;
+  const Wavefront::Area area{.count = pic.mb_width * row_count, .width = pic.mb_width, .grain = 8};
+  rows.run(area, pool, participants, [&](const Wavefront::Piece& piece) {
+    deblock_columns(f, thresholds, first_row + piece.row, piece.first, piece.end);
+  });
 }
 
 }  // namespace h264

@@ -44,8 +44,11 @@ struct DeblockPicture {
   SimdTier tier = SimdTier::Sse2;
 };
 
-// `rows` has room for mb_height rows. `pool` may be null.
-void deblock_picture(const DeblockPicture& picture, Wavefront& rows, SharedThreadPool* pool,
-                     int participants);
+// In MBAFF frames a row is one of pairs. It changes the last lines of the row above, which must be filtered.
+void deblock_row(const DeblockPicture& picture, int row);
+
+// All rows from `first_row` on. `rows` has room for mb_height rows. `pool` may be null.
+void deblock_picture(const DeblockPicture& picture, Wavefront& rows, SharedThreadPool* pool, int participants,
+                     int first_row = 0);
 
 }  // namespace h264

@@ -33,11 +33,16 @@ void pad_plane(void* origin, const BorderArea& area, int stride, bool deep) {
 
 }  // namespace
 
-void pad_picture_borders(const DpbPicture& picture, bool deep) {
+void pad_picture_borders(const DpbPicture& picture, bool deep, int first_row, int end_row) {
   const int field = picture.flags & kPicFrame ? 0 : 1;
+  const int rows = (picture.luma->aligned_height >> field) / 16;
   const auto pad = [&](void* origin, const PlaneGeometry& g, bool deep_plane) {
-    const int p = g.padding;
-    pad_plane(origin, {g.aligned_width, g.aligned_height >> field, p, p, p, p}, g.stride << field,
+    if (!origin) return;
+    const int p = g.padding, stride = g.stride << field, row_height = (g.aligned_height >> field) / rows;
+    const BorderArea area{
+        g.aligned_width,        (end_row - first_row) * row_height, p, p, first_row == 0 ? p : 0,
+        end_row == rows ? p : 0};
+    pad_plane(static_cast<u8*>(origin) + (i64{first_row} * row_height * stride << deep_plane), area, stride,
               deep_plane);
   };
   pad(picture.planes.origin[0], *picture.luma, deep);

@@ -61,11 +61,13 @@ int init_coding_slot(CodingSlot& slot, int index, const CodingContext& coding, c
   }
 }
 
-void start_slice_encoding(CodingSlot& slot, int qp) {
+void start_slice_encoding(CodingSlot& slot, int qp, bool likely_final) {
   EncFrameContext& c = *slot.context;
   build_weighted_references(c, *slot.slices[0].coding);
   c.slices_encoded = 0;
   slot.slice_group->Join();
+  slot.works_ahead = likely_final && slot.slice_jobs[0]->threads > 1;  // a single thread gains nothing
+  slot.filtered.reset();
   for (int i = 0; i < slot.slice_count; ++i) {
     SliceEncoder& slice = slot.slices[i];
     slice.context = &c;

@@ -14,7 +14,9 @@ struct CodingSlot : PictureEncodeSlot {
   HostVector<SliceEncoder> slice_records;
   HostVector<HostPtr<SliceJob>> slice_jobs;
   Wavefront filter_rows;
-  HostPtr<ForkJoin> slice_group;   // one encode or write job for each slice
+  RowFollower filtered;
+  bool works_ahead = false;       // writes and filters without waiting for rate control to accept the picture
+  HostPtr<ForkJoin> slice_group;  // one encode or write job for each slice
   HostPtr<ForkJoin> filter_group;  // the deblocking task
 };
 
@@ -23,11 +25,14 @@ int init_coding_slot(CodingSlot& slot, int index, const CodingContext& coding, c
                      SharedThreadPool& pool, CExtAllacator allocator);
 
 // Hand the picture's slices to the pool. The context has its references, quantiser map and DPB picture.
-void start_slice_encoding(CodingSlot& slot, int qp);
+// `likely_final`: the picture will hardly be coded again, so writing and filtering begin beside the analysis.
+void start_slice_encoding(CodingSlot& slot, int qp, bool likely_final);
 void start_slice_writing(CodingSlot& slot);
 
 // Filters the reconstruction when somebody will look at the result, and pads the borders of a reference.
 void start_deblocking(CodingSlot& slot);
-void deblock_picture_task(CodingSlot& slot);
+// The same ahead of time, for the encode jobs: after each of their rows, and after the last of them.
+void deblock_behind(CodingSlot& slot, const Wavefront& analysis);
+void deblock_after_analysis(CodingSlot& slot);
 
 }  // namespace h264

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "deblock/deblock.h"
 #include "pipeline/borders.h"
 #include "pipeline/coding_slot.h"
@@ -49,21 +51,49 @@ DeblockPicture describe_picture(const CodingSlot& slot, const DeblockSlice& slic
   return p;
 }
 
-}  // namespace
+// Rows as the filter counts them: pairs in MBAFF frames.
+void pad_rows(const CodingSlot& slot, int first, int end) {
+  const CodingContext& coding = *slot.slices[0].coding;
+  pad_picture_borders(*slot.picture, coding.deep(), first << coding.mbaff(), end << coding.mbaff());
+}
 
+// The next picture waits for a reference; nobody waits for the others.
+bool filters_early(const CodingSlot& slot) { return slot.works_ahead && slot.context->is_reference(); }
+
+// What has not been done behind the analysis.
 void deblock_picture_task(CodingSlot& slot) {
   const EncFrameContext& c = *slot.context;
+  const DeblockSlice slices = describe_slices(slot);
+  const DeblockPicture picture = describe_picture(slot, slices);
+  const int first_row = slot.filtered.next_row();
   if (filtered_samples_needed(c)) {
     SharedThreadPool* pool = slot.slice_jobs[0]->pool;
-    const DeblockSlice slices = describe_slices(slot);
-    deblock_picture(describe_picture(slot, slices), slot.filter_rows, pool, pool->GetThreadCount() + 1);
+    deblock_picture(picture, slot.filter_rows, pool, pool->GetThreadCount() + 1, first_row);
   }
-  if (c.is_reference()) pad_picture_borders(*slot.picture, slot.slices[0].coding->deep());
+  if (c.is_reference()) pad_rows(slot, std::max(first_row - 1, 0), picture.mb_height >> picture.mbaff);
+}
+
+}  // namespace
+
+// Intra prediction has its own copy of the unfiltered samples.
+void deblock_behind(CodingSlot& slot, const Wavefront& analysis) {
+  if (!filters_early(slot) || slot.slice_count > 1) return;
+  slot.filtered.catch_up(analysis, [&](int row) {
+    if (filtered_samples_needed(*slot.context)) {
+      const DeblockSlice slices = describe_slices(slot);
+      deblock_row(describe_picture(slot, slices), row);
+    }
+    if (row > 0) pad_rows(slot, row - 1, row);  // its last lines have just been filtered
+  });
+}
+
+void deblock_after_analysis(CodingSlot& slot) {
+  if (filters_early(slot)) deblock_picture_task(slot);
 }
 
 void start_deblocking(CodingSlot& slot) {
   const EncFrameContext& c = *slot.context;
-  if (!c.is_reference() && !filtered_samples_needed(c)) return;
+  if (filters_early(slot) || (!c.is_reference() && !filtered_samples_needed(c))) return;
   const auto task = [](void* argument) {
     deblock_picture_task(*static_cast<CodingSlot*>(argument));
     return 0;

@@ -4,6 +4,7 @@
 
 #include "pipeline/ref_lists.h"
 #include "pipeline/weights.h"
+#include "runtime/side_by_side.h"
 
 namespace h264 {
 
@@ -39,27 +40,32 @@ CDPBQueue::CDPBQueue(CExtAllacator allocator)
 
 CDPBQueue::~CDPBQueue() = default;
 
-int CDPBQueue::Init(const CodingContext& coding, int in_flight) {
+int CDPBQueue::Init(const CodingContext& coding, int in_flight, SharedThreadPool* pool) {
   coding_ = &coding;
   in_flight = std::max(in_flight, 1);
-  const bool complete = MakeSets(coding.sps->max_num_ref_frames + in_flight);
+  const bool complete = MakeSets(coding.sps->max_num_ref_frames + in_flight, pool);
   // A running session that finds no memory goes on with the references that it has room for.
   reference_limit_ = std::min(coding.sps->max_num_ref_frames, static_cast<int>(sets_.size()) - in_flight);
   return complete ? 0 : 2;
 }
 
-bool CDPBQueue::MakeSets(size_t count) try {
+// Side by side: the first touch of their memory is most of the time that a session takes to start.
+bool CDPBQueue::MakeSets(size_t count, SharedThreadPool* pool) try {
   sets_.reserve(count);
   free_.reserve(count);
   references_.reserve(count + 1);
-  while (sets_.size() < count)
-    if (!MakeSet()) return false;
+  const int missing = static_cast<int>(count - std::min(count, sets_.size()));
+  HostVector<HostPtr<PlaneSet>> made(missing, allocator_);
+  run_side_by_side(missing, pool, missing, [&](int i) { made[i] = MakeSet(); });
+  for (auto& set : made)
+    if (set) AddSet(std::move(set));
+  if (sets_.size() < count) return false;
   return std::all_of(sets_.begin(), sets_.end(), [this](auto& set) { return AddWeightedPlane(*set); });
 } catch (const std::bad_alloc&) {
   return false;
 }
 
-bool CDPBQueue::MakeSet() {
+HostPtr<CDPBQueue::PlaneSet> CDPBQueue::MakeSet() const try {
   const CodingContext& c = *coding_;
   const int pel = c.deep() ? 2 : 1;
   const bool interlaced = !c.sps->frame_mbs_only_flag;
@@ -69,17 +75,16 @@ bool CDPBQueue::MakeSet() {
   const PlaneGeometry* geometry[3] = {c.luma, c.chroma, c.chroma};
   for (int i = 0; i < 3; ++i) {
     const size_t bytes = size_t(geometry[i]->buffer_size) * pel;
-    if (bytes && !set->planes[i].allocate(bytes, allocator_)) return false;
+    if (bytes && !set->planes[i].allocate(bytes, allocator_)) return {};
   }
   if (c.aux->aux_format_idc >= 1 && !c.deep() && !set->aux.allocate(c.luma->buffer_size, allocator_))
-    return false;
-  if (!set->motion.allocate(mb_count, allocator_)) return false;
+    return {};
+  if (!set->motion.allocate(mb_count, allocator_)) return {};
 
   DpbPicture* entries[3] = {&set->frame, &set->top, &set->bottom};
   for (int e = 0; e < 3; ++e) {
     DpbPicture& p = *entries[e];
     const bool bottom = e == 2;
-    p.id = static_cast<u32>(sets_.size()) * 3 + e + 1;
     p.luma = c.luma;
     p.chroma = c.chroma;
     p.mb_map = c.mb_map;
@@ -92,13 +97,21 @@ bool CDPBQueue::MakeSet() {
     p.bottom = entries[2];
     p.flags = e == 0 ? kPicFrame : e == 1 ? kPicTop : kPicBottom;
   }
+  if (!AddWeightedPlane(*set)) return {};
+  return set;
+} catch (const std::bad_alloc&) {
+  return {};
+}
+
+void CDPBQueue::AddSet(HostPtr<PlaneSet> set) {
+  u32 id = static_cast<u32>(sets_.size()) * 3;
+  for (DpbPicture* p : {&set->frame, &set->top, &set->bottom}) p->id = ++id;
+  free_.push_back(&set->frame);
   sets_.push_back(std::move(set));
-  free_.push_back(entries[0]);
-  return true;
 }
 
 // A change of settings may ask for weights later than the set was made.
-bool CDPBQueue::AddWeightedPlane(PlaneSet& set) {
+bool CDPBQueue::AddWeightedPlane(PlaneSet& set) const {
   const CodingContext& c = *coding_;
   if (set.weighted_luma || !(c.settings->WeightedPred || c.settings->WeightedBiPred)) return true;
   const int pel = c.deep() ? 2 : 1;

@@ -4,6 +4,7 @@
 
 #include "records/picture.h"
 #include "runtime/host.h"
+#include "runtime/thread_pool.h"
 #include "settings/coding_context.h"
 
 namespace h264 {
@@ -15,7 +16,7 @@ class CDPBQueue {
 
   // Room for the references and for `in_flight` pictures in coding. A later call takes over a new number of
   // references and only grows. Returns 0, or 2 when memory runs out: then there are fewer references.
-  int Init(const CodingContext& coding, int in_flight);
+  int Init(const CodingContext& coding, int in_flight, SharedThreadPool* pool = nullptr);
 
   // A picture to reconstruct into; a second field gets the planes of the first. Null when none is free,
   // which more than `in_flight` pictures at a time can bring about.
@@ -35,9 +36,10 @@ class CDPBQueue {
  private:
   struct PlaneSet;
 
-  bool MakeSets(size_t count);
-  bool MakeSet();
-  bool AddWeightedPlane(PlaneSet& set);
+  bool MakeSets(size_t count, SharedThreadPool* pool);
+  HostPtr<PlaneSet> MakeSet() const;  // null without memory
+  void AddSet(HostPtr<PlaneSet> set);
+  bool AddWeightedPlane(PlaneSet& set) const;
   void Release(DpbPicture& entry);
   void Unmark(DpbPicture& frame);
   void ApplyMmco(const DpbPicture& picture, const MarkingCommand* commands);

@@ -4,8 +4,10 @@
 #include <utility>
 
 #include "analysis/analysis.h"
+#include "analysis/prefetch.h"
 #include "pipeline/coding_slot.h"
 #include "pipeline/slice_header_setup.h"
+#include "runtime/cpu.h"
 #include "settings/presets/video_types.h"
 #include "syntax/headers/slice_header.h"
 #include "syntax/macroblock/mb_writer.h"
@@ -29,8 +31,20 @@ bool make_contexts(SliceJob& job, const CodingContext& coding, CExtAllacator all
   for (int i = 0; i < count; ++i) {
     contexts.push_back(make_host<MbEncoderContext<Pel>>(allocator));
     if (!init_mb_encoder(*contexts.back(), coding)) return false;
+    contexts.back()->among_cores = job.threads > 1 && has_write_prefetch();
   }
   return true;
+}
+
+// The macroblock addresses of one of the slice's rows.
+struct RowSpan {
+  int first, end;
+};
+
+RowSpan span_of_row(const SliceEncoder& slice, int row) {
+  const int size = slice.coding->mb_width() << slice.coding->mbaff();
+  const int start = (slice.first_row + row) * size;
+  return {std::max(start, slice.first_mb), std::min(start + size, slice.first_mb + slice.mb_count)};
 }
 
 // ---- Encoding -------------------------------------------------------------------------------------
@@ -55,7 +69,7 @@ void encode_mb_with_bit_cap(MbEncoderContext<Pel>& ctx, int address) {
 }
 
 // The quantiser that a decoder has after this macroblock: one without mb_qp_delta keeps the last one. At the
-// start of a row that may be an earlier row's, which is filled in when all rows are done.
+// start of a row that may be an earlier row's, which is filled in at the end of the row.
 void settle_quantiser(MbRecord& mb, RowResult& row) {
   const bool sends = !(mb.flags & (kMbSkip | kMbPcm)) && (mb.cbp || (mb.flags & kMbIntra16x16));
   if (sends) row.last_qp = mb.qp;
@@ -131,6 +145,16 @@ void open_mb_row(SliceJob& job, int row, int first_column) {
   ctx.field_mb = slice.context->is_field();
 }
 
+// The row above is finished by now: the macroblocks that inherit their quantiser from it get the right one.
+void close_mb_row(SliceJob& job, int row) {
+  const SliceEncoder& slice = *job.slice;
+  RowResult& result = job.results[row];
+  const int inherited = row ? job.results[row - 1].last_qp : slice.qp;
+  MbRecord* records = slice.mb_records + span_of_row(slice, row).first;
+  for (int i = 0; i < result.unsettled; ++i) records[i].qp_y = static_cast<u8>(inherited);
+  if (result.last_qp < 0) result.last_qp = inherited;
+}
+
 template <class Pel>
 void encode_piece(SliceJob& job, const Wavefront::Piece& piece) {
   if (piece.opens_row) open_mb_row<Pel>(job, piece.row, piece.first);
@@ -146,27 +170,26 @@ void encode_piece(SliceJob& job, const Wavefront::Piece& piece) {
     return ctx.air_intra ? refreshed_qp(qp, frame.settings) : qp;
   };
 
+  // The records above come from another core's cache. To ask for one that is being written would slow both.
+  constexpr int kRecordsAhead = 4;
+  for (int column = piece.first + 1; column < std::min(piece.end + kRecordsAhead, piece.known_above);
+       ++column)
+    prefetch_record(slice.mb_records + (((picture_row - 1) * width + column) << mbaff) + mbaff);
+
   for (int column = piece.first; column < piece.end; ++column) {
     const int address = (picture_row * width + column) << mbaff;
     if (mbaff) ctx.field_mb = decide_pair(ctx, column, picture_row);
     for (int line = 0; line <= mbaff; ++line)
       encode_mb(ctx, address + line, quantiser(column, line), job.results[piece.row]);
   }
+  if ((picture_row * width + piece.end) << mbaff == span_of_row(slice, piece.row).end)
+    close_mb_row(job, piece.row);
 }
 
-// Adds the rows up and gives the macroblocks that inherit their quantiser across rows the right one.
 void collect_rows(SliceJob& job) {
   SliceEncoder& slice = *job.slice;
-  const int mbaff = slice.coding->mbaff();
-  const int row_size = slice.coding->mb_width() << mbaff;
-  int qp = slice.qp;
-  int address = slice.first_mb;
   for (int r = 0; r < slice.row_count; ++r) {
     const RowResult& row = job.results[r];
-    for (int i = 0; i < row.unsettled; ++i) slice.mb_records[address + i].qp_y = static_cast<u8>(qp);
-    if (row.last_qp >= 0) qp = row.last_qp;
-    address += r == 0 ? row_size - (slice.first_column << mbaff) : row_size;
-
     RcMbStats& sum = slice.encode_stats;
     slice.qp_sum += row.qp_sum;
     slice.bit_sum += row.stats.residual_bits;
@@ -195,11 +218,15 @@ void finish_slice_encoding(SliceJob& job) {
     mb_count += slice.mb_count;
   }
   c.average_qp = static_cast<double>(c.qp_sum) / mb_count;
+  deblock_after_analysis(slot);
 }
 
 // ---- Writing --------------------------------------------------------------------------------------
 
-void prepare_writer(SliceEncoder& slice) {
+void begin_writing(SliceJob& job) {
+  SliceEncoder& slice = *job.slice;
+  slice.write_stats = {};
+  write_slice_header(*slice.writer, slice.header, slice.nal);
   MbWriterContext& w = slice.write = {};
   w.sps = slice.header.sps;
   w.pps = slice.header.pps;
@@ -210,30 +237,50 @@ void prepare_writer(SliceEncoder& slice) {
   w.mb_width = slice.coding->mb_width();
   w.previous_qp = slice.qp;
   w.cabac = slice.cabac;
-  w.contexts = slice.contexts;
+  w.contexts = job.cabac_contexts;
   w.stats = &slice.write_stats;
+  start_slice_data(w);
 }
 
-void write_macroblocks(SliceEncoder& slice) {
+void write_row(SliceJob& job, int row) {
+  if (row == 0) begin_writing(job);
+  SliceEncoder& slice = *job.slice;
   MbWriterContext& w = slice.write;
   const auto write = slice.header.pps->entropy_coding_mode_flag ? write_mb_cabac : write_mb_cavlc;
   const RefPicLists& refs = slice.context->refs;
-  const int mbaff = slice.coding->mbaff();
-  const int row_size = slice.coding->mb_width() << mbaff;
   const int end = slice.first_mb + slice.mb_count;
-  int row_end = slice.first_mb;
-  int row = 0;
-  for (int address = slice.first_mb; address < end; ++address) {
-    if (address == row_end) {
-      row_end += row == 0 ? row_size - (slice.first_column << mbaff) : row_size;
-      w.levels = slice.levels + i64{row++} * slice.level_row_size;
-    }
+  const RowSpan span = span_of_row(slice, row);
+  w.levels = slice.levels + i64{row} * slice.level_row_size;
+  for (int address = span.first; address < span.end; ++address) {
     w.current = &slice.mb_records[address];
     for (int x = 0; x < 2; ++x) w.active_refs[x] = refs.active[w.current->list_set][x];
     w.last_macroblock = address + 1 == end;
     write(w);
     w.previous = w.current;
   }
+}
+
+// ---- The row walk ---------------------------------------------------------------------------------
+
+void run_mb_rows(SliceJob& job) {
+  const SliceEncoder& slice = *job.slice;
+  const int mbaff = slice.coding->mbaff();
+  constexpr int kGrain = 2;
+  const Wavefront::Area area{slice.first_mb >> mbaff, slice.mb_count >> mbaff, slice.coding->mb_width(),
+                             kGrain};
+  const auto encode = [&](const Wavefront::Piece& piece) {
+    if (slice.coding->deep())
+      encode_piece<u16>(job, piece);
+    else
+      encode_piece<u8>(job, piece);
+  };
+  const auto follow = [&] {
+    deblock_behind(*job.slot, job.rows);
+    if (job.slot->works_ahead) job.written.catch_up(job.rows, [&](int row) { write_row(job, row); });
+  };
+  job.written.reset();
+  job.rows.run(area, job.pool, job.threads, encode, follow);
+  collect_rows(job);
 }
 
 }  // namespace
@@ -264,21 +311,6 @@ bool init_slice_job(SliceJob& job, SliceEncoder& slice, const SliceSpan& span, c
                        : make_contexts<u8>(job, coding, allocator);
 }
 
-void run_mb_rows(SliceJob& job) {
-  const SliceEncoder& slice = *job.slice;
-  const int mbaff = slice.coding->mbaff();
-  constexpr int kGrain = 2;
-  const Wavefront::Area area{slice.first_mb >> mbaff, slice.mb_count >> mbaff, slice.coding->mb_width(),
-                             kGrain};
-  job.rows.run(area, job.pool, job.threads, [&](const Wavefront::Piece& piece) {
-    if (slice.coding->deep())
-      encode_piece<u16>(job, piece);
-    else
-      encode_piece<u8>(job, piece);
-  });
-  collect_rows(job);
-}
-
 int encode_slice_job(void* argument) {
   SliceJob& job = *static_cast<SliceJob*>(argument);
   SliceEncoder& slice = *job.slice;
@@ -294,11 +326,7 @@ int encode_slice_job(void* argument) {
 int write_slice_job(void* argument) {
   SliceJob& job = *static_cast<SliceJob*>(argument);
   SliceEncoder& slice = *job.slice;
-  slice.write_stats = {};
-  write_slice_header(*slice.writer, slice.header, slice.nal);
-  prepare_writer(slice);
-  start_slice_data(slice.write);
-  write_macroblocks(slice);
+  for (int row = job.written.next_row(); row < slice.row_count; ++row) write_row(job, row);
   finish_slice_data(slice.write);
   if (slice.header.pps->entropy_coding_mode_flag) slice.bin_count = slice.cabac->bins;
   return 0;

@@ -1,5 +1,6 @@
 // The two jobs of a slice. The encode job analyses and reconstructs its macroblocks, rows in parallel; once
-// rate control has accepted the picture the write job turns the records into slice data.
+// rate control has accepted the picture the write job turns the records into slice data. Where acceptance is
+// likely, the encode job writes finished rows as it goes and the write job only the rest.
 #pragma once
 
 #include "analysis/mb_context.h"
@@ -16,7 +17,7 @@ struct CodingSlot;
 // What one row leaves for the slice. Rows are written by different threads.
 struct alignas(64) RowResult {
   i32 unsettled = 0;  // macroblocks at the start that inherit the quantiser of the rows before
-  i32 last_qp = -1;   // in force at the end of the row; -1: inherited throughout
+  i32 last_qp = -1;   // in force at the end of the row; -1: inherited so far
   i64 qp_sum = 0;     // as the quantiser map has them
   RcMbStats stats;
 };
@@ -28,13 +29,17 @@ struct SliceJob {
   SharedThreadPool* pool = nullptr;
   int threads = 1;
 
-  BitWriter writer;
-  CabacEngine cabac;
   AlignedBuffer<i16> levels;
   Wavefront rows;
   AlignedBuffer<RowResult> results;
   HostVector<HostPtr<MbEncoderContext<u8>>> contexts8;
   HostVector<HostPtr<MbEncoderContext<u16>>> contexts16;
+
+  // The writing, away from what the analysis reads meanwhile.
+  RowFollower written;
+  BitWriter writer;
+  CabacEngine cabac;
+  u8 cabac_contexts[kCabacContexts] = {};
 };
 
 // Throws std::bad_alloc; false when a context can't be made.
@@ -44,8 +49,5 @@ bool init_slice_job(SliceJob& job, SliceEncoder& slice, const SliceSpan& span, c
 // Pool tasks; the argument is the SliceJob.
 int encode_slice_job(void* job);
 int write_slice_job(void* job);
-
-// The row walk of the encode job.
-void run_mb_rows(SliceJob& job);
 
 }  // namespace h264

@@ -115,7 +115,7 @@ struct SliceEncoder {
   // Entropy coding; the estimator of a row starts from a copy of the state at the start of the slice.
   CabacEngine* cabac = nullptr;
   u8 contexts[kCabacContexts] = {};
-  MbWriterContext write;
+  alignas(64) MbWriterContext write;  // changes while other threads read the values above
 
   // Results.
   i64 qp_sum = 0;

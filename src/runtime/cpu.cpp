@@ -147,6 +147,11 @@ SimdTier simd_tier(int cpu_opt) {
   return simd_tier(CpuInfo{cpu_flags(read_cpuid()) & SimdLevelMask[cpu_opt], 1});
 }
 
+bool has_write_prefetch() {
+  static const bool known = read_cpuid().extended_ecx >> 8 & 1;
+  return known;
+}
+
 u32 logical_processor_count() {
   const u32 limit = container_limit();
   const u32 count = affinity_count();

@@ -40,6 +40,9 @@ SimdTier simd_tier(const CpuInfo& info);
 // The tier that `cpu_opt` (0 to 9) gives on this processor.
 SimdTier simd_tier(int cpu_opt);
 
+// Whether the processor knows PREFETCHW.
+bool has_write_prefetch();
+
 // Processors in the process's affinity mask, no more than the container's quota pays for; at least 1.
 u32 logical_processor_count();
 

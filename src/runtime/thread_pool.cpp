@@ -7,6 +7,9 @@
 #include <atomic>
 #include <chrono>
 #include <system_error>
+#include <utility>
+
+#include "runtime/linger.h"
 
 namespace h264 {
 
@@ -77,18 +80,29 @@ void TaskQueue::RemoveAt(int index) {
 
 struct SharedThreadPool::Worker {
   std::thread thread;
-  std::condition_variable wake;
-  std::atomic<bool> busy{
-      true};  // from the moment a submitter chooses this worker until it finds the ring empty
-  bool asleep = false;
+  // From the moment a submitter chooses this worker until it finds the ring empty.
+  std::atomic<bool> busy{true};
   bool stop = false;
 
-  // The next task often comes at once, and to wake a thread costs both sides tens of microseconds. Whoever
-  // else wants the processor meanwhile gets it.
-  void linger(std::unique_lock<std::mutex>& lock) {
+  // Whoever clears `asleep` owes one wake.set(), and the worker is there until it has come. So it can wait
+  // until the pool's lock is free: the system may stop the one who wakes in favour of the woken.
+  bool asleep = false;
+  Event wake{Event::AutoReset};
+
+  // The next task often comes at once.
+  void await_task(std::unique_lock<std::mutex>& lock) {
+    busy = false;
     lock.unlock();
-    const auto end = std::chrono::steady_clock::now() + kLinger;
-    while (!busy && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+    linger_until(kLinger, [this] { return busy.load(); });
+    relock(lock);
+    if (busy || stop) return;
+    asleep = true;
+    lock.unlock();
+    wake.wait();
+    relock(lock);
+  }
+
+  static void relock(std::unique_lock<std::mutex>& lock) {
     // The submitter is about to unlock.
     for (int tries = 0; tries < 100; ++tries, _mm_pause())
       if (lock.try_lock()) return;
@@ -117,24 +131,34 @@ SharedThreadPool::~SharedThreadPool() { stop_workers(0); }
 int SharedThreadPool::TakeStatus() { return 0; }
 
 void SharedThreadPool::Submit(const PoolTask& task) {
-  {
-    std::lock_guard lock(mutex_);
-    if (!workers_.empty() && queue_.Push(task)) {
-      wake_idle_worker();
-      return;
-    }
-  }
-  run_and_signal(task);
+  std::unique_lock lock(mutex_);
+  const bool queued = !workers_.empty() && queue_.Push(task);
+  Worker* sleeper = queued ? choose_idle_worker() : nullptr;
+  lock.unlock();
+  if (sleeper) sleeper->wake.set();
+  if (!queued) run_and_signal(task);
 }
 
-void SharedThreadPool::wake_idle_worker() {
+SharedThreadPool::Worker* SharedThreadPool::choose_idle_worker() {
   for (const bool asleep : {false, true})
     for (const auto& worker : workers_) {
       if (worker->busy || worker->stop || worker->asleep != asleep) continue;
       worker->busy = true;
-      worker->wake.notify_one();
-      return;
+      return std::exchange(worker->asleep, false) ? worker.get() : nullptr;
     }
+  return nullptr;
+}
+
+void SharedThreadPool::WakeWorkers() {
+  std::unique_lock lock(mutex_);
+  for (size_t i = 0; i < workers_.size(); ++i) {
+    Worker& worker = *workers_[i];
+    if (!std::exchange(worker.asleep, false)) continue;
+    worker.busy = true;
+    lock.unlock();
+    worker.wake.set();
+    lock.lock();
+  }
 }
 
 void SharedThreadPool::SetThreadCount(int count) {
@@ -163,10 +187,10 @@ void SharedThreadPool::stop_workers(size_t keep) {
     std::lock_guard lock(mutex_);
     for (size_t i = keep; i < workers_.size(); ++i) {
       workers_[i]->stop = true;
-      workers_[i]->wake.notify_one();
+      if (std::exchange(workers_[i]->asleep, false)) workers_[i]->wake.set();
     }
     // A worker that was just chosen for a task may end without it: somebody else has to look.
-    wake_idle_worker();
+    if (Worker* sleeper = choose_idle_worker()) sleeper->wake.set();
   }
   while (workers_.size() > keep) {
     workers_.back()->thread.join();
@@ -186,11 +210,7 @@ void SharedThreadPool::run_worker(Worker& worker) {
   while (!worker.stop) {
     PoolTask task;
     if (!queue_.Pop(task, t_last_tag)) {
-      worker.busy = false;
-      worker.linger(lock);
-      worker.asleep = true;
-      worker.wake.wait(lock, [&worker] { return worker.busy || worker.stop; });
-      worker.asleep = false;
+      worker.await_task(lock);
       continue;
     }
     lock.unlock();

@@ -6,11 +6,15 @@
 #include <cassert>
 #include <utility>
 
+#include "runtime/linger.h"
+
 namespace h264 {
 namespace {
 
 // How often a thread looks for a row before it leaves: some microseconds.
-constexpr int kLooks = 50;
+constexpr int kLooks = 100;
+// How long the caller stays awake for the end of a run: about a row of a large picture.
+constexpr std::chrono::microseconds kLingerAtEnd{500};
 
 }  // namespace
 
@@ -20,7 +24,7 @@ bool Wavefront::init(int max_rows, CExtAllacator allocator) { return rows_.alloc
 int Wavefront::limit_of(int row) const {
   if (row == 0) return end_of(row);
   const int above = rows_[row - 1].finished.load();
-  return above == width_ ? end_of(row) : std::min(above, end_of(row)) - 1;
+  return above == width_ ? end_of(row) : std::min(above - reach_, end_of(row) - 1);
 }
 
 // Free, and with a whole piece to do.
@@ -36,34 +40,51 @@ void Wavefront::run_area(const Area& area, SharedThreadPool* pool, int participa
   last_end_ = first_ + area.count - (row_count_ - 1) * width_;
   assert(static_cast<size_t>(row_count_) <= rows_.size());
   const int helpers = pool ? std::min({participants - 1, row_count_ - 1, pool->GetThreadCount()}) : 0;
+  finished_rows_ = 0;
   if (helpers <= 0) {
-    for (int row = 0; row < row_count_; ++row) function_(context_, {row, first_of(row), end_of(row), true});
+    for (int row = 0; row < row_count_; ++row) {
+      body_({row, first_of(row), end_of(row), 0, true});
+      ++finished_rows_;
+      after_row_();
+    }
     return;
   }
 
   pool_ = pool;
   grain_ = area.grain;
+  reach_ = area.reach;
   open_rows_ = open_rows(participants);
   for (int row = 0; row < row_count_; ++row) {
     rows_[row].finished.store(0, std::memory_order_relaxed);
     rows_[row].holder.store(kNobody, std::memory_order_relaxed);
   }
-  finished_rows_ = 0;
   absent_ = helpers;
   caller_asleep_ = false;
 
   std::unique_lock lock(mutex_, std::defer_lock);
   for (;;) {
-    participate();
+    do participate();
+    while (await_end() && !is_finished());
     lock.lock();
-    if (finished_rows_ == row_count_) break;
+    if (is_finished()) break;
     caller_asleep_ = true;
     ++absent_;
-    caller_needed_.wait(lock, [this] { return !caller_asleep_ || finished_rows_ == row_count_; });
+    caller_needed_.wait(lock, [this] { return !caller_asleep_ || is_finished(); });
     lock.unlock();
   }
   helpers_ -= pool->Withdraw(this);  // those that no worker has taken yet
-  caller_needed_.wait(lock, [this] { return helpers_ == 0; });
+  const auto alone = [this] { return helpers_ == 0; };
+  lock.unlock();
+  linger_until(kLingerAtEnd, alone);
+  lock.lock();
+  caller_needed_.wait(lock, alone);
+}
+
+// Whatever comes after the run waits for its caller. True: the run is over, or a row is ready.
+bool Wavefront::await_end() const {
+  return rows_[row_count_ - 1].finished.load() > 0 && linger_until(kLingerAtEnd, [this] {
+           return is_finished() || find_ready_row(finished_rows_) != kNoRow;
+         });
 }
 
 int Wavefront::help(void* argument) {
@@ -72,14 +93,14 @@ int Wavefront::help(void* argument) {
   const std::lock_guard lock(self.mutex_);
   --self.helpers_;
   ++self.absent_;
-  if (self.finished_rows_ == self.row_count_) self.caller_needed_.notify_one();
+  if (self.is_finished()) self.caller_needed_.notify_one();
   return 0;
 }
 
 // No row is left behind: whoever lets go of a row or finishes one looks round afterwards, and both steps are
 // sequentially consistent, so of two threads that leave together one sees what the other did.
 void Wavefront::participate() {
-  for (int looks = 0; looks < kLooks && finished_rows_ < row_count_; ++looks) {
+  for (int looks = 0; looks < kLooks && !is_finished(); ++looks) {
     const int row = take_row();
     if (row == kNoRow) {
       _mm_pause();
@@ -114,20 +135,34 @@ void Wavefront::work_on(int row) {
   const int end = end_of(row);
   int column = std::max(own.finished.load(), first_of(row));
   for (int limit = limit_of(row); column < limit;) {
-    const Piece piece{row, column, std::min(column + grain_, limit), column == first_of(row)};
-    function_(context_, piece);
+    const int known_above = row > 0 ? std::min(limit + reach_, width_) : 0;
+    const Piece piece{row, column, std::min(column + grain_, limit), known_above, column == first_of(row)};
+    body_(piece);
     column = piece.end;
-    if (column == end) {
-      ++finished_rows_;  // first: the row below can't finish before it knows
-      own.finished.store(end);
-      return;
-    }
+    if (column == end) return finish_row(row);
     own.finished.store(column, std::memory_order_release);
-    if (column == limit) limit = limit_of(row);
     if (absent_.load(std::memory_order_relaxed) > 0 && row + 1 < end_of_open_rows() && is_ready(row + 1))
       call_for(row + 1);
+    if (column == limit) limit = await_row_above(row, column);
   }
   own.holder.store(kNobody);
+}
+
+// The new limit of a row that has reached its last one. A row's state is in its thread's cache, and to move
+// it takes longer than a macroblock: the thread keeps it for a moment, if it has nothing else to do.
+int Wavefront::await_row_above(int row, int column) const {
+  for (int looks = 0;; ++looks, _mm_pause()) {
+    const int limit = limit_of(row);
+    if (limit > column || looks == kLooks || find_ready_row(finished_rows_) != kNoRow) return limit;
+  }
+}
+
+void Wavefront::finish_row(int row) {
+  ++finished_rows_;  // first: the row below can't finish before it knows
+  rows_[row].finished.store(end_of(row));
+  if (absent_ > 0)  // this thread may not be back soon
+    if (const int other = find_ready_row(row + 1); other != kNoRow) call_for(other);
+  after_row_();
 }
 
 void Wavefront::call_for(int row) {

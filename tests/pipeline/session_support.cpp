@@ -180,7 +180,7 @@ SessionResult run_session(const SessionCase& c) {
     for (size_t i = 0; i < context->aq_map.size(); ++i)
       context->aq_map[i] = static_cast<i8>(c.qp + (c.vary_qp ? static_cast<int>(i * 7 % 9) - 4 : 0));
 
-    start_slice_encoding(slot, c.qp);
+    start_slice_encoding(slot, c.qp, true);
     slot.slice_group->Join();
     start_deblocking(slot);
     start_slice_writing(slot);

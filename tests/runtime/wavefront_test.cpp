@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <vector>
 
+#include "runtime/linger.h"
 #include "runtime/side_by_side.h"
 
 namespace h264 {
@@ -107,6 +109,58 @@ TEST(Wavefronts, FinishTheirRowsInOrder) {
       EXPECT_FALSE(last_done.wait(100));
     }
   });
+}
+
+// Position 1 of the top row lasts until the row below has done its position 0.
+TEST(Wavefronts, WithoutReachGoOnRightBelow) {
+  SharedThreadPool pool(heap, 1, 1);
+  Wavefront wavefront;
+  ASSERT_TRUE(wavefront.init(2, heap));
+  Event reached(Event::ManualReset);
+  std::vector<int> cells(2 * 9);
+  wavefront.run({.count = 2 * 9, .width = 9, .reach = 0}, &pool, 2, [&](const Wavefront::Piece& piece) {
+    if (piece.row == 1) reached.set();
+    if (piece.row == 0 && piece.first == 1) {
+      EXPECT_TRUE(reached.wait(20000));
+    }
+    cells[9 * piece.row + piece.first] = 1 + (piece.row ? cells[piece.first] : 0);
+  });
+  EXPECT_EQ(std::count(cells.begin(), cells.end(), 2), 9);
+}
+
+// The follower is stuck in the first row until the run has finished all: it holds nobody up, and leaves the
+// rest to its owner. Then one that keeps up, with plain integers for the thread sanitizer.
+TEST(RowFollowers, TakeFinishedRowsInOrderAndNeverHoldTheRunUp) {
+  constexpr int kWidth = 20, kRows = 30;
+  SharedThreadPool pool(heap, 3, 1);
+  Wavefront wavefront;
+  ASSERT_TRUE(wavefront.init(kRows, heap));
+  RowFollower follower;
+  for (const bool stuck : {true, false}) {
+    std::vector<int> done(kRows), followed;
+    const auto step = [&](int row) {
+      EXPECT_EQ(done[row], kWidth);
+      followed.push_back(row);
+      EXPECT_TRUE(!stuck || linger_until(std::chrono::seconds(20), [&] { return wavefront.is_finished(); }));
+    };
+    Event begun(Event::ManualReset);
+    follower.reset();
+    wavefront.run(
+        {.count = kWidth * kRows, .width = kWidth}, &pool, 4,
+        [&](const Wavefront::Piece& piece) {
+          if (piece.row == kRows - 1) begun.wait();
+          ++done[piece.row];
+        },
+        [&] {
+          follower.catch_up(wavefront, [&](int row) {
+            begun.set();
+            step(row);
+          });
+        });
+    std::vector<int> expected(stuck ? 1 : follower.next_row());
+    std::iota(expected.begin(), expected.end(), 0);
+    EXPECT_EQ(followed, expected);
+  }
 }
 
 TEST(SideBySide, RunsEveryJobOnce) {

@@ -163,7 +163,7 @@ FrameKind avc_frame_analysis_c::Analyse(src_frame_c& frame, const src_frame_c* r
   if (c.intra_only)
     run_side_by_side(rows_, pool_, threads_, [&](int row) { AnalyseIntraRow<Pel>(job, row); });
   else
-    wavefront_.run({.count = mbs, .width = c.mb_width, .grain = 8}, pool_, threads_,
+    wavefront_.run({.count = mbs, .width = c.mb_width, .grain = 8, .reach = 0}, pool_, threads_,
                    [&](const Wavefront::Piece& piece) { AnalysePiece<Pel>(job, piece); });
 
   p.intra_mb_count = 0;
