@@ -101,7 +101,8 @@ bool EncodingSession::WriteAccessUnit(Flight& f) {
   composer_.WriteAuHeaders(*f.slot);
   if (c.write_count++ == 0) writing_->BeginPicture(c, false);
   WriteSlices(f);
-  if (!DecideRecode(f, *writing_, f.unit_bits())) return true;
+  // The size of a unit that found no memory says nothing; its loss is reported on delivery.
+  if (out.failed() || !DecideRecode(f, *writing_, f.unit_bits())) return true;
   CodeAgain(f);
   return false;
 }

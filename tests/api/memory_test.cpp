@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <random>
 
 #include "api/host_support.h"
 #include "h264outvideo/formats.h"
@@ -97,6 +98,45 @@ TEST(Memory, MayRunOutAtAnyAllocation) {
   }
   RecordProperty("allocations", calls);
   std::printf("%d allocations\n", calls);
+}
+
+// Noise outgrows the writers. A unit that was cut short must not count as small and be coded again in
+// silence.
+TEST(Memory, MissingForAUnitIsNotHiddenByCodingItAgain) {
+  const Clip clip{96, 128};
+  OutVideoSettings settings = test_host::make_settings(5, clip, {{"num_threads", 1}});
+  const test_host::Fields constant_rate = {
+      {"bit_rate_mode", 0}, {"hrd_maintain", 1},           {"bit_rate", 2e6},       {"max_bit_rate", 2e6},
+      {"level_id", 41},     {"bit_rate_buffer_size", 6e4}, {"vbv_buffer_units", 0}, {"hrd_preview", 0}};
+  for (const auto& [name, value] : constant_rate) test_host::set_field(settings, name, value);
+  for (auto& size : settings.max_frame_size) size = 70000;
+  const auto run = [&](int failing) {
+    Host host(settings, clip, limited_resources);
+    host.with_recon = false;
+    EXPECT_EQ(host.init(), 0);
+    g_failing = g_calls + failing;
+    Outcome outcome;
+    std::minstd_rand random;
+    Bytes picture = clip.frame(0);
+    for (int i = 0; i < 4; ++i) {
+      for (uint8_t& sample : picture) sample = static_cast<uint8_t>(60 + random() % (i % 2 ? 120 : 3));
+      outcome.complaint |= h264OutVideoPutFrame(host.encoder, picture.data(), clip.stride(), clip.width,
+                                                clip.height, clip.fourcc(), 0, nullptr) != 0;
+    }
+    outcome.complaint |= host.done() != 0;
+    test_host::take_messages();
+    outcome.stream = std::move(host.sink.stream);
+    return outcome;
+  };
+  g_failing = 0;
+  const Outcome whole = run(0);
+  ASSERT_FALSE(whole.complaint);
+  for (int n = 1;; ++n) {
+    const Outcome outcome = run(n);
+    EXPECT_TRUE(outcome.complaint || outcome.stream == whole.stream)
+        << "a silent failure at allocation " << n;
+    if (g_failing.exchange(0) > g_calls) break;
+  }
 }
 
 TEST(Memory, MayBeGoneOnceTheSessionRuns) {
