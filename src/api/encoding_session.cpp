@@ -272,7 +272,6 @@ void EncodingSession::StartEncoding(Flight& f) {
   quantiser_map_.ComputeQpMap(c, c.qp);
   // To meet a budget for each picture takes several attempts as a rule.
   start_slice_encoding(*f.slot, c.qp, f.attempts == 1 && current().rate_mode() != RateMode::Intra);
-  worker_pool_->WakeWorkers();
 }
 
 void EncodingSession::FinishEncoding(Flight& f) {

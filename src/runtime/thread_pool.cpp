@@ -149,23 +149,17 @@ SharedThreadPool::Worker* SharedThreadPool::choose_idle_worker() {
   return nullptr;
 }
 
-void SharedThreadPool::WakeWorkers() {
-  std::unique_lock lock(mutex_);
-  for (size_t i = 0; i < workers_.size(); ++i) {
-    Worker& worker = *workers_[i];
-    if (!std::exchange(worker.asleep, false)) continue;
-    worker.busy = true;
-    lock.unlock();
-    worker.wake.set();
-    lock.lock();
-  }
-}
-
 void SharedThreadPool::SetThreadCount(int count) {
   if (count == -1 || count == 0) count = default_thread_count_;
   const size_t wanted = std::max(count, 0);
   stop_workers(wanted);
   while (workers_.size() < wanted) add_worker();
+  // Without workers nobody else would run what still waits.
+  std::unique_lock lock(mutex_);
+  for (PoolTask task; wanted == 0 && queue_.Pop(task, 0); lock.lock()) {
+    lock.unlock();
+    run_and_signal(task);
+  }
 }
 
 void SharedThreadPool::add_worker() {

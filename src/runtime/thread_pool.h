@@ -70,9 +70,6 @@ class SharedThreadPool : public IThreadPool {
   // Runs one waiting task when the caller is one of this pool's workers. False: it isn't, or none waits.
   bool RunOne(uintptr_t tag = 0);
 
-  // Tasks for all workers are about to come, from a thread that has no time to wake them one by one.
-  void WakeWorkers();
-
   // Takes back the waiting tasks with this argument; those already started go on. Returns their number.
   int Withdraw(const void* argument);
 

@@ -116,7 +116,7 @@ TEST(ThreadPool, GrowsAndShrinksWhileTasksArrive) {
       for (int i = 0; i < 20; ++i) ASSERT_TRUE(group.Fork(count_up, &runs, i % 3));
     }
   });
-  for (int i = 0; i < 60; ++i) pool.SetThreadCount(1 + i % 5);
+  for (int i = 0; i < 60; ++i) pool.SetThreadCount(i % 6 ? i % 6 : -2);
   submitter.join();
   EXPECT_EQ(runs, 300 * 20);
   pool.SetThreadCount(-1);
