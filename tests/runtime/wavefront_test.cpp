@@ -176,9 +176,9 @@ TEST(SideBySide, RunsEveryJobOnce) {
 
 // A single worker whose ring is full: helpers run inline, and those that never start are not waited for.
 TEST(Wavefronts, EndWhileThePoolIsStuck) {
-  SharedThreadPool pool(heap, 1, 1);
   Event entered(Event::ManualReset), open(Event::ManualReset);
   std::pair<Event*, Event*> gate{&entered, &open};
+  SharedThreadPool pool(heap, 1, 1);  // its worker ends before the gate goes
   pool.Submit({[](void* argument) {
                  auto& [in, out] = *static_cast<std::pair<Event*, Event*>*>(argument);
                  in->set();
