@@ -65,8 +65,8 @@ OutVideoSettings make_settings(const Options& options, const std::vector<uint8_t
   if (options.performance) h264OutVideoPerformance(&settings, *options.performance, 0, 0);
   settings.level_id = kAutomaticLevel;
   settings.write_seq_end_code = settings.write_settings_info = 0;
-  make_room_for(settings.bit_rate,
-                settings);  // a stream of low delay has less buffer than the encoder accepts
+  // A stream of low delay has less buffer than the encoder accepts.
+  make_room_for(settings.bit_rate, settings);
   for (const auto& [field, value] : options.fields)
     if (field == "bit_rate") make_room_for(std::atof(value.c_str()), settings);
   apply_fields(settings, options.fields);

@@ -1,6 +1,6 @@
 // What is known of one macroblock, from its analysis to the bitstream and the deblocking filter.
 //
-// Phases: the analysis writes a record while it codes the macroblock; the row walk of the slice job then
+// Phases: the analysis writes a record while it codes the macroblock; at the end of its row the row walk
 // fixes the quantiser in force (qp_y); from there on the slice writers and the deblocking filter read it at
 // the same time, and nobody writes.
 #pragma once

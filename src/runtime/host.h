@@ -16,7 +16,7 @@ namespace h264 {
 using AllocFunction = void* (*)(size_t size);
 using FreeFunction = void (*)(void* block);
 
-// The heap's own allocation. Its blocks are zeroed, and large ones cost nothing before they are touched.
+// The heap's own allocation. Its blocks are zeroed.
 void* heap_alloc(size_t size);
 
 // Takes a resource name ("malloc", "err_printf", ...), returns the host's function or null.

@@ -85,7 +85,7 @@ class SharedThreadPool : public IThreadPool {
   const char* const thread_name_;
   mutable std::mutex mutex_;  // guards the ring and the workers' states
   TaskQueue queue_;
-  HostVector<HostPtr<Worker>> workers_;  // in creation order, the order in which idle ones are woken
+  HostVector<HostPtr<Worker>> workers_;  // idle ones are chosen in this order, those still awake first
 };
 
 // Several tasks started one by one and waited for together. For one thread at a time.

@@ -1,6 +1,7 @@
 #include "reencode/mb/slice.h"
 
 #include "analysis/mb_fill.h"
+#include "analysis/prefetch.h"
 #include "reencode/mb/rebuild.h"
 #include "reencode/mb/requantise.h"
 #include "reencode/mb/steering.h"
@@ -13,13 +14,6 @@
 
 namespace h264 {
 namespace {
-
-// The records of a large picture have left the cache since their import.
-void prefetch(const ReencodeMbRecord& mb) {
-  constexpr size_t kCacheLine = 64;
-  for (size_t at = 0; at < sizeof mb; at += kCacheLine)
-    __builtin_prefetch(reinterpret_cast<const char*>(&mb) + at);
-}
 
 template <class Pel>
 class SliceLoop {
@@ -55,7 +49,8 @@ class SliceLoop {
     slice_.steering.qp_delta_sum = 0;
     start_slice_data(out_);
     for (int address = around_.first_mb; address < slice_.end_mb; ++address) {
-      if (address + 1 < slice_.end_mb) prefetch(picture_.mb_records[address + 1]);
+      // The records of a large picture have left the cache since their import.
+      if (address + 1 < slice_.end_mb) prefetch_record(&picture_.mb_records[address + 1]);
       if (!code_macroblock(address)) return false;
       if (slice_.steering.qp_mode == kQpSteered) steer();
     }

@@ -58,8 +58,8 @@ ParameterStore::Result ParameterStore::add_pps(std::span<const u8> unit) {
   const i32 id = values.pic_parameter_set_id;
   const bool same = pps_[id] && pps_[id]->values == values;
   const bool write_flag = !same || pps_[id]->write_flag;
-  keep(pps_[id], values,
-       unit);  // the bytes may differ in a tail that only an SPS still to come gives a meaning
+  // The bytes may differ in a tail that only an SPS still to come gives a meaning.
+  keep(pps_[id], values, unit);
   pps_[id]->write_flag = write_flag;
   return {same ? Outcome::kSame : Outcome::kChanged, id};
 }
