@@ -140,7 +140,9 @@ bool EncodingSession::reencode_output_access_unit(const ReencodedFrame& frame) {
     u.idr = u.picture_flags & kPicIdr;
     u.duration = kFrameFields;
     u.pts = frame.tag;
-    u.dts = std::exchange(next_dts_, next_dts_ + kFrameFields);
+    const i64 dropped = frame.number - std::exchange(last_compressed_, frame.number) - 1;
+    u.dts = next_dts_ + kFrameFields * dropped;
+    next_dts_ = u.dts + kFrameFields;
     compressed_end_ = std::max({u.pts, u.dts, compressed_end_.value_or(u.dts)});
   }
   return !callback_ || callback_->DeliverAccessUnit(u) == 0;

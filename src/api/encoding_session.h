@@ -141,6 +141,7 @@ class EncodingSession final : private ReencodeOutput {
   HostPtr<ReencodeDriver> compressed_;  // from the first frame of compressed input on
   i64 next_dts_ = 0;                    // fields, as the next one: behind the last unit of either road
   std::optional<i64> compressed_end_;   // the latest time of compressed input since our own last picture
+  i64 last_compressed_ = 0;             // ReencodedFrame::number, from 1
   bool takes_extracted_sei_ = false;
 
   mutable std::mutex statistics_mutex_;

@@ -83,7 +83,8 @@ void ReencodeDriver::handle_slice(const InputUnit& unit) {
   const Fault fault = parse_header(unit);
   const SlicePlace place =
       fault ? boundary_.add_unreadable(header_.first_mb_in_slice) : boundary_.add(header_);
-  const InputSlice slice{unit, header_, fault, place};
+  if (place == SlicePlace::kNewPicture) ++frames_read_;
+  const InputSlice slice{unit, header_, fault, place, frames_read_};
   if (mode_ == H264_REENCODE_PASS_THROUGH)
     pass_through_.add_slice(slice);
   else

@@ -49,6 +49,7 @@ class ReencodeDriver {
   ReencodeSliceHeader header_;
   PictureBoundary boundary_;
   const SpsValues* last_sps_ = nullptr;
+  i64 frames_read_ = 0;
 
   ReencodeMode mode_ = H264_REENCODE_PASS_THROUGH;
   PassThrough pass_through_;

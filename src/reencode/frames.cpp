@@ -27,6 +27,7 @@ OrderCounts FrameDescriber::add_picture(const InputSlice& slice, ReencodedFrame&
   const bool first = frame.picture_count == 0;
   ReencodeAccessUnitInfo& picture = frame.picture[frame.picture_count++];
   picture = {picture_type_of(header), flags_of(header, first)};
+  if (first) frame.number = slice.frame_number;
   OrderCounts counts;
   if (!slice.header_fault) {
     picture.qp = header.slice_qp();

@@ -13,6 +13,7 @@ struct InputSlice {
   const ReencodeSliceHeader& header;
   Fault header_fault;  // only the NAL header, the first macroblock and the type are known then
   SlicePlace place;
+  i64 frame_number;  // in decoding order, dropped frames counted
 };
 
 // Describes the pictures of one stream, in decoding order.

@@ -22,6 +22,7 @@ struct ReencodedFrame {
   std::span<const u8> bytes;
   int picture_count = 0;
   ReencodeAccessUnitInfo picture[2];
+  i64 number = 0;        // in decoding order, dropped frames counted
   u32 tag = 0;           // of the chunk in which its last slice ended
   i32 display_lead = 0;  // its place in display order less its place in decoding order, in fields
   i32 poc_offset = 0;    // keeps the display numbers of a stream from starting below 0

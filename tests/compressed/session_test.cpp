@@ -66,6 +66,23 @@ TEST(CompressedSession, UnitsCarryTheTagsOfTheirChunks) {
     }
 }
 
+TEST(CompressedSession, DecodingTimesGoOnBehindALoss) {
+  const Fields groups = kNoB + Fields{{"idr_interval", 4}, {"min_idr_interval", 1}, {"vcsd_mode", 0}};
+  TimedStream stream = timed_stream(groups, 12);
+  for (const int damaged : {1, 6}) stream.frames[damaged].resize(stream.frames[damaged].size() / 2);
+  RoadHost host(kNoB + at_rate(400'000));
+  ASSERT_EQ(host.start(), 0);
+  for (size_t i = 0; i < 12; ++i) host.put_chunk(kTransrate, stream.frames[i], stream.times[i]);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(test_host::take_messages().size(), 2u);
+  std::vector<int64_t> frames;
+  for (const test_host::Unit& unit : host.sink.units) {
+    EXPECT_EQ(unit.timestamps().dts, unit.timestamps().pts);
+    frames.push_back(unit.timestamps().dts / (2 * kFieldTime));
+  }
+  EXPECT_EQ(frames, (std::vector<int64_t>{0, 4, 5, 8, 9, 10, 11}));
+}
+
 TEST(CompressedSession, AnEmptyChunkDeliversTheFrameBeforeIt) {
   const TimedStream stream = timed_stream(kTwoB, 4);
   for (int mode : {kPass, kTransrate, 0, 0xffff}) {
