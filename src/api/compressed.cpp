@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "api/encoding_session.h"
+#include "api/timestamps.h"
 #include "pipeline/inque/user_data.h"
 #include "reencode/driver.h"
 
@@ -12,10 +13,15 @@ namespace {
 
 constexpr i32 kFrameFields = 2;
 
-// By how many fields display is taken to lag behind decoding.
-i32 reorder_delay(const EncSettings& s) {
-  if (s.PyramidCoding) return (s.BFramesCount + 2) & ~1;
-  return s.BFramesCount > 0 ? kFrameFields : 0;
+// By how many fields display lags behind decoding: as the settings say, or more where the stream needs it.
+// What begins a sequence also waits for the B pictures that lead it: up to their end, for as many as there
+// may be.
+i32 display_lag(const EncSettings& s, const ReencodedFrame& frame) {
+  const u32 flags = frame.picture[0].flags;
+  const bool may_be_led = (flags & kPicGopStart) && (s.LeadingBFrames || !(flags & kPicIdr));
+  const i32 expected = frame.leads || may_be_led ? kFrameFields * s.BFramesCount : 0;
+  return std::max(kFrameFields * reordering_depth(s), frame.reordering) +
+         std::max(frame.leading_fields, expected);
 }
 
 }  // namespace
@@ -84,15 +90,12 @@ int EncodingSession::QueueWithExtractedSei(FrameDescriptor frame) {
 // ---- Out -------------------------------------------------------------------------------------------
 
 ReencodeTiming EncodingSession::reencode_timing_delays(const ReencodedFrame& frame, int picture) const {
-  const bool idr = frame.picture[0].flags & kPicIdr;  // begins a buffering period
-  const i32 output_delay = reorder_delay(current()) + frame.display_lead;
+  const bool starts_period = frame.picture[0].flags & kPicGopStart;
   ReencodeTiming timing;
-  // A picture that would be shown before it is decoded is decoded earlier.
-  timing.cpb_removal_delay =
-      (idr && picture ? 0 : queue_.NextRemovalDelay()) + picture + std::min(output_delay, 0);
-  timing.dpb_output_delay = std::max(output_delay, 0);
+  timing.cpb_removal_delay = (starts_period && picture ? 0 : queue_.NextRemovalDelay()) + picture;
+  timing.dpb_output_delay = display_lag(current(), frame) + frame.display_lead;
   timing.display_time = current().PicNumOffset + queue_.NextStartTime() + frame.display_lead + picture;
-  if (idr && !picture)
+  if (starts_period && !picture)
     timing.initial_cpb_removal_delay =
         writing_->GetHrdState().CalcInitialCpbRemovalDelay(timing.cpb_removal_delay);
   return timing;

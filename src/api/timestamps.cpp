@@ -6,13 +6,6 @@ namespace h264 {
 
 namespace {
 
-// How many frames a picture can overtake on its way from the decoder to the display.
-i32 reordering_depth(const EncSettings& s) {
-  const i32 b = s.BFramesCount;
-  if (!s.BFramesReference) return b ? 1 : 0;
-  return s.PyramidCoding ? b / 2 + 1 : std::max(b - 1, 1);
-}
-
 // In 27 MHz units, and kept within five thousand years, so that our own times can be added.
 i64 host_time(const FrameUserInfo& info) {
   constexpr i64 kFarthest = i64{1} << 62;
@@ -22,6 +15,12 @@ i64 host_time(const FrameUserInfo& info) {
 }
 
 }  // namespace
+
+i32 reordering_depth(const EncSettings& s) {
+  const i32 b = s.BFramesCount;
+  if (!s.BFramesReference) return b ? 1 : 0;
+  return s.PyramidCoding ? b / 2 + 1 : std::max(b - 1, 1);
+}
 
 i64 frame_time(const EncSettings& s) { return i64{s.NumUnitsInTick} * 27000000 / std::max(s.TimeScale, 1); }
 

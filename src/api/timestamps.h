@@ -13,6 +13,9 @@ struct TimePair {
   i64 dts, pts;
 };
 
+// How many frames a picture can overtake on its way from the decoder to the display.
+i32 reordering_depth(const EncSettings& settings);
+
 // How many fields decoding runs ahead of display.
 i32 display_delay(const EncSettings& settings);
 

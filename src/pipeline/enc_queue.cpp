@@ -222,7 +222,7 @@ void CEncQueue::AdvanceClock(EncFrameContext& c, bool starts_period) {
 
 void CEncQueue::CountForeignPicture(EncFrameContext& c) {
   c.coding_number = 2 * fetched_frames_ + !c.opens_frame();
-  AdvanceClock(c, c.is_idr());
+  AdvanceClock(c, c.flags & (kPicIdr | kPicGopStart));
   if (!(c.flags & kPicFirstField)) ++fetched_frames_;
 }
 

@@ -42,14 +42,19 @@ void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i3
                                             ReencodedFrame& frame) {
   if (slice.unmarks_all()) order_count = 0;
   const i64 fields = i64{order_count} << (order_count & 1);  // an odd count must count frames
-  if (!fields_since_base_)
-    fields_since_base_ = fields;
-  else if (slice.idr() || slice.unmarks_all())
-    fields_since_base_ = 0;
+  const bool starts = !fields_since_base_ || slice.idr() || slice.unmarks_all();
+  if (starts) {
+    fields_since_base_ = fields_since_base_ ? 0 : fields;
+    start_ = first_shown_ = fields;
+  }
+  first_shown_ = std::min(first_shown_, fields);
+  frame.leads = fields < start_;
+  frame.leading_fields = static_cast<i32>(std::min(start_ - first_shown_, kFarthest));
   if (order_count < 0 && poc_offset_ == 0)
     poc_offset_ = static_cast<i32>(std::min(-i64{order_count}, kFarthest));
   frame.poc_offset = poc_offset_;
   frame.display_lead = static_cast<i32>(std::clamp(fields - *fields_since_base_, -kFarthest, kFarthest));
+  frame.reordering = reordering_ = std::max(reordering_, -frame.display_lead - frame.leading_fields);
 }
 
 }  // namespace h264

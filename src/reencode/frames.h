@@ -29,6 +29,8 @@ class FrameDescriber {
 
   ReencodePocState poc_;
   std::optional<i64> fields_since_base_;  // in decoding order, since the order count 0
+  i64 start_ = 0, first_shown_ = 0;       // the order counts of a sequence's first picture, and the lowest
+  i32 reordering_ = 0;
   i32 poc_offset_ = 0;
 };
 

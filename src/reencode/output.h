@@ -22,18 +22,21 @@ struct ReencodedFrame {
   std::span<const u8> bytes;
   int picture_count = 0;
   ReencodeAccessUnitInfo picture[2];
-  i64 number = 0;        // in decoding order, dropped frames counted
-  u32 tag = 0;           // of the chunk in which its last slice ended
-  i32 display_lead = 0;  // its place in display order less its place in decoding order, in fields
-  i32 poc_offset = 0;    // keeps the display numbers of a stream from starting below 0
-  u64 start_stamp = 0;   // when the work on it began
+  i64 number = 0;          // in decoding order, dropped frames counted
+  u32 tag = 0;             // of the chunk in which its last slice ended
+  i32 display_lead = 0;    // its place in display order less its place in decoding order, in fields
+  i32 reordering = 0;      // how far display has had to lag behind decoding so far, leading pictures aside
+  i32 leading_fields = 0;  // how far before its first picture the sequence has been shown so far
+  bool leads = false;      // it is shown before that picture
+  i32 poc_offset = 0;      // keeps the display numbers of a stream from starting below 0
+  u64 start_stamp = 0;     // when the work on it began
 };
 
 // The values of a picture's timing messages, in fields.
 struct ReencodeTiming {
   i32 cpb_removal_delay = 0, dpb_output_delay = 0;
   i64 display_time = 0;
-  i32 initial_cpb_removal_delay = 0;  // 1/90000 s; of an IDR picture
+  i32 initial_cpb_removal_delay = 0;  // 1/90000 s; of a picture with kPicGopStart
 };
 
 class ReencodeOutput {

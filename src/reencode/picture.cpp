@@ -66,6 +66,7 @@ bool ReencodePictureCoder::allocate(const SpsValues& sps) {
 Fault ReencodePictureCoder::reencode_frame(ReencodePictureEntry& entry, const DecoderMbDataReply& reply) {
   ReencodedFrame& frame = entry.frame;
   frame.start_stamp = read_time_counter(context_.params.precise_time);
+  if (opens_sequence_) frame.picture[0].flags |= kPicGopStart;
   const i32 number = store_.reencode_take_picture(refs_);
   if (number == kNoPicture) return kFaultMemory;
   rate_.count_input(entry.field[0].input_bytes + entry.field[1].input_bytes);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "compressed/road_support.h"
+#include "ratecontrol/annex_c_pictures.h"
 
 namespace {
 
@@ -66,6 +67,102 @@ TEST(CompressedSession, UnitsCarryTheTagsOfTheirChunks) {
     }
 }
 
+// ---- Times in the stream ---------------------------------------------------------------------------
+
+struct GroupCase {
+  const char* name;
+  Fields fields;
+  bool entered = false;  // the first stream begins with its second I picture
+};
+
+Fields b_pictures(int count, bool references, bool pyramid) {
+  return {{"reordering_delay", count + 1}, {"b_slice_reference", references}, {"b_slice_pyramid", pyramid}};
+}
+
+// One picture after the other leaves the buffer, which no initial delay overfills.
+void expect_possible_schedule(const Bytes& stream) {
+  const std::vector<annex_c::AccessUnit> units = annex_c::read_schedule(stream);
+  const std::vector<annex_c::Timing> times = annex_c::times(units);
+  const int ticks = referee::read_stream(stream).at(0).slices[0].field_pic_flag ? 1 : 2;
+  EXPECT_TRUE(units[0].buffering_period);
+  for (size_t i = 0; i < units.size(); ++i) {
+    const annex_c::Schedule& s = units[i].schedule;
+    if (i) {
+      ASSERT_NEAR(times[i].removal - times[i - 1].removal, ticks * s.clock_tick, 1e-6) << "unit " << i;
+    }
+    if (!units[i].buffering_period) continue;
+    EXPECT_GT(units[i].initial_cpb_removal_delay, 0);
+    EXPECT_LE(units[i].initial_cpb_removal_delay, 90000 * s.cpb_size / s.bit_rate);
+  }
+}
+
+const Fields kBuffered = {{"bit_rate_mode", 2},
+                          {"hrd_maintain", 1},
+                          {"bit_rate", 50000},
+                          {"max_bit_rate", 64000},
+                          {"bit_rate_buffer_size", 4000}};
+const Fields kShortSequences = {{"idr_interval", 12},
+                                {"min_idr_interval", 1},
+                                {"vcsd_mode", 0},
+                                {"adaptive_b_frames", 0},
+                                {"num_reference_frames", 5}};
+
+class TransratedGroups : public testing::TestWithParam<std::tuple<GroupCase, int>> {};
+
+TEST_P(TransratedGroups, KeepPossibleTimes) {
+  const auto& [c, structure] = GetParam();
+  const Clip clip{structure ? 352 : 64, structure ? 300 : 48};  // smaller pictures are always progressive
+  const Fields interlaced = {{"interlace_mode", structure}};
+  const Fields coded = kBuffered + kShortSequences + interlaced + c.fields;
+  const Units frames = split_frames(encode(coded, 30, clip));
+  const auto has_sps = [](const Bytes& frame) { return std::ranges::count(split(frame), 7, type_of) > 0; };
+  const auto entry = c.entered ? std::find_if(frames.begin() + 1, frames.end(), has_sps) : frames.begin();
+  ASSERT_TRUE(entry != frames.end());
+
+  for (const bool knows_groups : {true, false}) {
+    const Fields larger_buffer = {{"bit_rate_buffer_size", 8000}};
+    RoadHost host(knows_groups ? coded : kBuffered + interlaced + kNoB + larger_buffer, clip);
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.put_chunk(kTransrate, join({entry, frames.end()})), 0);
+    EXPECT_EQ(host.flush(true), 0);
+    EXPECT_EQ(host.put_chunk(kTransrate, join(frames)), 0);
+    EXPECT_EQ(host.done(), 0);
+    expect_possible_schedule(host.sink.stream);
+    if (knows_groups) {
+      EXPECT_EQ(annex_c::picture_faults(host.sink.stream), "");
+    }
+  }
+}
+
+const Fields kLeading = {{"leading_b_frames", 1}, {"isolated_gops", 0}};
+const Fields kOpen = {{"idr_frequency", 0}, {"write_seq_par_set", 1}, {"write_pic_par_set", 1}};
+const auto kGroups = testing::Values(
+    GroupCase{"WithoutB", b_pictures(0, false, false)}, GroupCase{"TwoB", b_pictures(2, false, false)},
+    GroupCase{"ThreeReferenceB", b_pictures(3, true, false)},
+    GroupCase{"Pyramid3", b_pictures(3, true, true)}, GroupCase{"Pyramid7", b_pictures(7, true, true)},
+    GroupCase{"LeadingB", b_pictures(2, false, false) + kLeading},
+    GroupCase{"LeadingPyramid", b_pictures(3, true, true) + kLeading},
+    GroupCase{"EnteredWithoutB", b_pictures(0, false, false) + kOpen, true},
+    GroupCase{"EnteredB", b_pictures(2, false, false) + kOpen, true},
+    GroupCase{"EnteredPyramid", b_pictures(3, true, true) + kOpen, true});
+const auto kGroupName = [](const auto& info) {
+  constexpr const char* kStructures[] = {"", "InFields", "InMbaff"};  // by interlace_mode
+  return std::string(std::get<0>(info.param).name) + kStructures[std::get<1>(info.param)];
+};
+INSTANTIATE_TEST_SUITE_P(Groups, TransratedGroups, testing::Combine(kGroups, testing::Values(0)), kGroupName);
+INSTANTIATE_TEST_SUITE_P(LongGroups, TransratedGroups, testing::Combine(kGroups, testing::Values(1, 2)),
+                         kGroupName);
+
+TEST(CompressedSession, OutputTimesLearnTheReorderingFromTheStream) {
+  const Fields pyramid = kBuffered + kShortSequences + b_pictures(7, true, true);
+  Units frames = split_frames(run(kTransrate, encode(pyramid, 30), kBuffered + kNoB).stream);
+  ASSERT_EQ(frames.size(), 30u);
+  Units second_idr = split(frames[12]);
+  second_idr.insert(second_idr.begin() + 2, split(frames[0])[2]);  // the picture parameter set isn't repeated
+  frames[12] = join(second_idr);
+  EXPECT_EQ(annex_c::picture_faults(join({frames.begin() + 12, frames.end()})), "");
+}
+
 TEST(CompressedSession, DecodingTimesGoOnBehindALoss) {
   const Fields groups = kNoB + Fields{{"idr_interval", 4}, {"min_idr_interval", 1}, {"vcsd_mode", 0}};
   TimedStream stream = timed_stream(groups, 12);
@@ -82,6 +179,8 @@ TEST(CompressedSession, DecodingTimesGoOnBehindALoss) {
   }
   EXPECT_EQ(frames, (std::vector<int64_t>{0, 4, 5, 8, 9, 10, 11}));
 }
+
+// ---- Chunks ----------------------------------------------------------------------------------------
 
 TEST(CompressedSession, AnEmptyChunkDeliversTheFrameBeforeIt) {
   const TimedStream stream = timed_stream(kTwoB, 4);

@@ -1,6 +1,7 @@
 #include "reencode/syntax/sei.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "syntax/bitstream/byte_tools.h"
 
@@ -44,6 +45,13 @@ void reencode_parse_pic_timing(UserNalReader& reader, const VuiValues& vui, Reen
 void reencode_parse_recovery_point(UserNalReader& reader, ReencodeSeiRecord& record) {
   const RecoveryPointValues values{reader.ReadUe(), reader.Read(1), reader.Read(1), reader.Read(2)};
   if (!reader.error()) record.recovery_point = values;
+}
+
+// The session's buffer may be larger than the one that the input declares.
+i32 fit_initial_delay(i32 delay, const HrdParameters& hrd) {
+  const double size = std::ldexp(static_cast<u32>(hrd.cpb_size_value[0]), 4 + hrd.cpb_size_scale);
+  const double rate = std::ldexp(static_cast<u32>(hrd.bit_rate_value[0]), 6 + hrd.bit_rate_scale);
+  return rate > 0 ? static_cast<i32>(std::min<double>(delay, 90000 * size / rate)) : delay;
 }
 
 ClockTimestamp clock_timestamp_at(i64 display_time, const SpsValues& sps) {
@@ -90,7 +98,8 @@ void reencode_build_timing_sei(SeiUnits& units, const SpsValues& sps, const Reen
   if (!sps.vui_parameters_present_flag || !(hrd_in_force(sps.vui) || sps.vui.pic_struct_present_flag)) return;
   if (buffering_period) {
     BufferingPeriodValues& period = record.buffering_period;
-    period.nal[0].delay = period.vcl[0].delay = timing.initial_cpb_removal_delay;
+    period.nal[0].delay = fit_initial_delay(timing.initial_cpb_removal_delay, sps.vui.nal_hrd);
+    period.vcl[0].delay = fit_initial_delay(timing.initial_cpb_removal_delay, sps.vui.vcl_hrd);
     units.Write(kSeiBufferingPeriod, [&](BitWriter& w) { write_sei_buffering_period(w, sps, period); });
   }
   const PicTimingValues values{timing.cpb_removal_delay, timing.dpb_output_delay,
