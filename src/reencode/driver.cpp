@@ -64,7 +64,9 @@ void ReencodeDriver::handle(const InputUnit& unit) try {
     case kNalPps:
       return handle_parameter_set(unit);
     case kNalSei:
-      return mode_ == H264_REENCODE_EXTRACT_SEI ? extract_user_data(unit) : handle_other(unit);
+      if (mode_ == H264_REENCODE_EXTRACT_SEI) return extract_user_data(unit);
+      if (mode_ == H264_REENCODE_TRANSRATE) field_order_.keep(start_of_rbsp(unit));
+      return handle_other(unit);
     case kNalAccessUnitDelimiter:
     case kNalFiller:
       return handle_other(unit);
@@ -84,17 +86,23 @@ void ReencodeDriver::handle_slice(const InputUnit& unit) {
   const SlicePlace place =
       fault ? boundary_.add_unreadable(header_.first_mb_in_slice) : boundary_.add(header_);
   if (place == SlicePlace::kNewPicture) ++frames_read_;
-  const InputSlice slice{unit, header_, fault, place, frames_read_};
+  const i32 field_order = field_order_.take(fault ? nullptr : header_.sps);
+  const InputSlice slice{unit, header_, fault, place, frames_read_, field_order};
   if (mode_ == H264_REENCODE_PASS_THROUGH)
     pass_through_.add_slice(slice);
   else
     transrater_.add_slice(slice);
 }
 
-Fault ReencodeDriver::parse_header(const InputUnit& unit) {
+std::span<const u8> ReencodeDriver::start_of_rbsp(const InputUnit& unit) {
   const std::span<const u8> nal = unit.nal();
   reader_.attach(nal.subspan(1, std::min(nal.size() - 1, kMaxSliceHeaderBytes)));
-  const SliceParseResult result = reencode_parse_slice_header(reader_, nal[0], context_.sets, header_);
+  return reader_.rbsp();
+}
+
+Fault ReencodeDriver::parse_header(const InputUnit& unit) {
+  start_of_rbsp(unit);
+  const SliceParseResult result = reencode_parse_slice_header(reader_, unit.nal()[0], context_.sets, header_);
   if (result == SliceParseResult::kOk) return nullptr;
   return result == SliceParseResult::kDamaged ? kFaultSliceHeader : kFaultNoParameterSet;
 }

@@ -41,6 +41,7 @@ class ReencodeDriver {
   void extract_user_data(const InputUnit& unit);
   void end_sequence();
   void report(Fault fault);
+  std::span<const u8> start_of_rbsp(const InputUnit& unit);  // through the reader
   Fault parse_header(const InputUnit& unit);
 
   ReencodeContext context_;
@@ -49,6 +50,7 @@ class ReencodeDriver {
   ReencodeSliceHeader header_;
   PictureBoundary boundary_;
   const SpsValues* last_sps_ = nullptr;
+  FieldOrderReader field_order_;
   i64 frames_read_ = 0;
 
   ReencodeMode mode_ = H264_REENCODE_PASS_THROUGH;

@@ -14,6 +14,7 @@ struct InputSlice {
   Fault header_fault;  // only the NAL header, the first macroblock and the type are known then
   SlicePlace place;
   i64 frame_number;  // in decoding order, dropped frames counted
+  i32 field_order;   // what FieldOrderReader told
 };
 
 // Describes the pictures of one stream, in decoding order.

@@ -160,7 +160,7 @@ void ReencodePictureCoder::write_headers(const ReencodePictureEntry& entry, int 
   if (field.write_pps) write_pps_nal(unit_, output_, sps_, field.pps, kStartCode);
   SeiUnits units(unit_, payload_, output_, kStartCode, false);
   reencode_build_timing_sei(units, sps_, context_.output.reencode_timing_delays(entry.frame, index),
-                            field.slices[0].structure(), opens_sequence, context_.sei);
+                            field.pic_struct, opens_sequence, context_.sei);
   if (opens_sequence && !field.slices[0].idr()) {  // or decoders would wait for an IDR picture
     units.Write(kSeiRecoveryPoint, [](BitWriter& w) { write_sei_recovery_point(w); });
     units.Close();

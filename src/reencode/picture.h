@@ -16,6 +16,7 @@ struct ReencodePictureField {
   HostVector<ReencodeSliceHeader> slices;  // by their first macroblocks; their parameter sets may be gone
   PpsRecord pps{};
   bool write_pps = false;
+  i32 pic_struct = 0;
   OrderCounts counts{};
   i64 input_bytes = 0;
 };

@@ -132,6 +132,7 @@ void Transrater::open_picture(const InputSlice& slice) {
   const OrderCounts counts = describer_.add_picture(slice, entry.frame);
   ReencodePictureField& field = entry.last_field();
   field.counts = counts;
+  field.pic_struct = slice.header.field_pic_flag ? i32{slice.header.structure()} : slice.field_order;
   field.pps = *slice.header.pps;
   field.write_pps = std::exchange(context_.sets.pps(field.pps.pic_parameter_set_id)->write_flag, false);
 }

@@ -163,6 +163,17 @@ TEST(CompressedSession, OutputTimesLearnTheReorderingFromTheStream) {
   EXPECT_EQ(annex_c::picture_faults(join({frames.begin() + 12, frames.end()})), "");
 }
 
+TEST(CompressedSession, FieldOrderStays) {
+  for (const int bottom_first : {0, 1}) {
+    const Fields mbaff = {{"interlace_mode", 2}, {"field_order", bottom_first}};
+    const Bytes output = run(kTransrate, encode(kNoB + mbaff, 3, {352, 300}), at_rate(400'000)).stream;
+    const std::vector<referee::AccessUnit> units = referee::read_stream(output);
+    EXPECT_EQ(units.size(), 3u);
+    for (const referee::AccessUnit& unit : units)
+      EXPECT_EQ(referee::read_pic_timing(unit.find_sei(1)->payload, unit.sps()).pic_struct, 3 + bottom_first);
+  }
+}
+
 TEST(CompressedSession, DecodingTimesGoOnBehindALoss) {
   const Fields groups = kNoB + Fields{{"idr_interval", 4}, {"min_idr_interval", 1}, {"vcsd_mode", 0}};
   TimedStream stream = timed_stream(groups, 12);

@@ -65,6 +65,27 @@ TEST(ReencodeSei, GoesOnWithTheClockAndTheRecoveryPointThatItRead) {
   }
 }
 
+TEST(ReencodeSei, TakesTheFieldOrderAndNothingElse) {
+  SpsValues sps = sps_with_clock(1, 50);
+  const auto order = [&](const Bytes& rbsp, const SpsValues* of) {
+    FieldOrderReader reader;
+    reader.keep(rbsp);
+    const i32 found = reader.take(of);
+    EXPECT_EQ(reader.take(of), 0) << "it belongs to one picture";
+    return found;
+  };
+  for (u8 pic_struct = 0; pic_struct < 16; ++pic_struct) {
+    const Bytes rbsp = {5, 1, 0x33, 1, 1, u8(pic_struct << 4), 0x80};
+    EXPECT_EQ(order(rbsp, &sps), pic_struct == 3 || pic_struct == 4 ? pic_struct : 0);
+    EXPECT_EQ(order(rbsp, nullptr), 0);
+  }
+  sps.vui.vcl_hrd_parameters_present_flag = 1;
+  sps.vui.vcl_hrd.cpb_removal_delay_length_minus1 = sps.vui.vcl_hrd.dpb_output_delay_length_minus1 = 31;
+  EXPECT_EQ(order({1, 10, 9, 9, 9, 9, 9, 9, 9, 9, 0x40, 0, 0x80}, &sps), 4);
+  EXPECT_EQ(order({1, 8, 9, 9, 9, 9, 9, 9, 9, 9, 0x80}, &sps), 0);
+  EXPECT_EQ(order({1, 10, 9, 9, 0x80}, &sps), 0);
+}
+
 TEST(ReencodeSei, KeepsTheSchedulesThatItReadButForTheFirstDelays) {
   SpsValues sps = sps_with_clock(1, 50);
   sps.vui.nal_hrd_parameters_present_flag = sps.vui.vcl_hrd_parameters_present_flag = 1;

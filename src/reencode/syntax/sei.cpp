@@ -33,11 +33,15 @@ void reencode_parse_buffering_period(UserNalReader& reader, const VuiValues& vui
   if (!reader.error()) record.buffering_period = period;
 }
 
+void skip_delays(UserNalReader& reader, const VuiValues& vui) {
+  if (const HrdParameters* hrd = hrd_in_force(vui))
+    reader.Skip(hrd->cpb_removal_delay_length_minus1 + hrd->dpb_output_delay_length_minus1 + 2);
+}
+
 // The delays and the time are made anew for each picture: all that stays is whether there is a clock.
 void reencode_parse_pic_timing(UserNalReader& reader, const VuiValues& vui, ReencodeSeiRecord& record) {
   constexpr u32 kLastPicStruct = 8;
-  if (const HrdParameters* hrd = hrd_in_force(vui))
-    reader.Skip(hrd->cpb_removal_delay_length_minus1 + hrd->dpb_output_delay_length_minus1 + 2);
+  skip_delays(reader, vui);
   record.has_clock =
       vui.pic_struct_present_flag && reader.Read(4) <= kLastPicStruct && reader.Read(1) && !reader.error();
 }
@@ -93,8 +97,31 @@ UserDataPayload reencode_parse_sei(std::span<const u8> rbsp, const SpsValues* sp
   return user_data;
 }
 
+void FieldOrderReader::keep(std::span<const u8> rbsp) {
+  for (;;) {
+    const std::optional<size_t> type = take_number(rbsp), size = take_number(rbsp);
+    if (!size || *size > rbsp.size()) return;
+    if (type == kSeiPicTiming) {
+      size_ = std::min(*size, sizeof message_);
+      std::copy_n(rbsp.begin(), size_, message_);
+    }
+    rbsp = rbsp.subspan(*size);
+  }
+}
+
+i32 FieldOrderReader::take(const SpsValues* sps) {
+  constexpr u32 kTopFirst = 3, kBottomFirst = 4;
+  const size_t size = std::exchange(size_, 0);
+  if (!size || !sps || !sps->vui_parameters_present_flag || !sps->vui.pic_struct_present_flag) return 0;
+  UserNalReader reader;
+  reader.Init(message_, size);
+  skip_delays(reader, sps->vui);
+  const u32 pic_struct = reader.Read(4);
+  return !reader.error() && (pic_struct == kTopFirst || pic_struct == kBottomFirst) ? pic_struct : 0;
+}
+
 void reencode_build_timing_sei(SeiUnits& units, const SpsValues& sps, const ReencodeTiming& timing,
-                               PictureStructure structure, bool buffering_period, ReencodeSeiRecord& record) {
+                               i32 pic_struct, bool buffering_period, ReencodeSeiRecord& record) {
   if (!sps.vui_parameters_present_flag || !(hrd_in_force(sps.vui) || sps.vui.pic_struct_present_flag)) return;
   if (buffering_period) {
     BufferingPeriodValues& period = record.buffering_period;
@@ -102,9 +129,8 @@ void reencode_build_timing_sei(SeiUnits& units, const SpsValues& sps, const Reen
     period.vcl[0].delay = fit_initial_delay(timing.initial_cpb_removal_delay, sps.vui.vcl_hrd);
     units.Write(kSeiBufferingPeriod, [&](BitWriter& w) { write_sei_buffering_period(w, sps, period); });
   }
-  const PicTimingValues values{timing.cpb_removal_delay, timing.dpb_output_delay,
-                               structure == kFrame ? 0 : i32{structure}, record.has_clock,
-                               clock_timestamp_at(timing.display_time, sps)};
+  const PicTimingValues values{timing.cpb_removal_delay, timing.dpb_output_delay, pic_struct,
+                               record.has_clock, clock_timestamp_at(timing.display_time, sps)};
   units.Write(kSeiPicTiming, [&](BitWriter& w) { write_sei_pic_timing(w, sps.vui, values); });
   if (const auto point = std::exchange(record.recovery_point, std::nullopt))
     units.Write(kSeiRecoveryPoint, [&](BitWriter& w) { write_sei_recovery_point(w, *point); });

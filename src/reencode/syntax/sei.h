@@ -28,8 +28,21 @@ struct UserDataPayload {
 // `sps` may be null.
 UserDataPayload reencode_parse_sei(std::span<const u8> rbsp, const SpsValues* sps, ReencodeSeiRecord& record);
 
+// The field order of a frame, from its picture timing. That can be read only once a slice has told the
+// sequence.
+class FieldOrderReader {
+ public:
+  void keep(std::span<const u8> rbsp);  // of an SEI unit
+  // For the slice behind it: 3 top field first, 4 bottom field first, 0 unknown or something else.
+  i32 take(const SpsValues* sps);
+
+ private:
+  u8 message_[9];  // two delays of up to 32 bits, and pic_struct
+  size_t size_ = 0;
+};
+
 // One unit, or nothing when the sequence has no use for picture timing. Uses the recovery point up.
 void reencode_build_timing_sei(SeiUnits& units, const SpsValues& sps, const ReencodeTiming& timing,
-                               PictureStructure structure, bool buffering_period, ReencodeSeiRecord& record);
+                               i32 pic_struct, bool buffering_period, ReencodeSeiRecord& record);
 
 }  // namespace h264
