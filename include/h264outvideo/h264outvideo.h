@@ -182,7 +182,7 @@ typedef struct AuxCodingInfo {
 typedef struct AuxTimestampInfo {
   uint32_t size;         /* bytes of the access unit */
   uint16_t picture_code; /* as in AuxPictureInfo; 0 for a bare NAL unit */
-  uint16_t sequence;     /* 3 with a sequence parameter set, else 0 */
+  uint16_t sequence;     /* 3 with a sequence parameter set, else 0; with compressed input always 0 */
   uint32_t reserved2[2];
   int64_t dts; /* 27 MHz */
   int64_t pts; /* 27 MHz */

@@ -12,7 +12,8 @@ void use_short_delay(OutVideoSettings* s);
 int code_twice(EncoderHandle* encoder, OutputStream* draft, OutputStream* out,
                int (*put_clip)(EncoderHandle*));
 void use_muxer(OutVideoSettings* s);
-void close_sample(OutputStream* stream, uint32_t bytes, int64_t dts, int64_t pts, int is_key);
+int is_key_frame(const uint8_t* sample, uint32_t size);
+void close_sample(OutputStream* stream, uint32_t bytes, int64_t dts, int64_t pts);
 int32_t muxer_aux_info(OutputStream* stream, uint32_t offset, uint32_t id, void* data, uint32_t size);
 int put_with_captions(EncoderHandle* encoder, InputVideoFrame* frame, const uint8_t* triples, uint8_t count);
 void use_rgb(OutVideoSettings* s);

@@ -38,7 +38,6 @@ int shown_as(const test_host::Unit& unit) { return static_cast<int>(unit.timesta
 struct Sample {
   uint32_t bytes;
   int64_t dts, pts;
-  bool is_key;
 };
 std::vector<Sample> g_samples;
 
@@ -86,25 +85,60 @@ TEST(Recipes, TwoPasses) {
   EXPECT_NEAR(rate_of(host.sink.stream), kRate, 0.05 * kRate);
 }
 
-TEST(Recipes, TimesForAMuxer) {
-  Host host(settings_with(use_muxer), kClip);
+struct Muxed {
+  Bytes stream;
+  std::vector<Sample> samples;
+};
+
+template <class Feed>
+Muxed mux(Feed feed) {
+  const auto use_intra_pictures = [](OutVideoSettings* s) { s->idr_interval = 8, s->idr_frequency = 2; };
+  Host host(settings_with([&](OutVideoSettings* s) { use_muxer(s), use_intra_pictures(s); }), kClip);
   OutputStreamFunctions functions = *host.sink.functions;
   functions.aux_info = muxer_aux_info;
   host.sink.functions = &functions;
   g_samples.clear();
-  ASSERT_EQ(host.init(), 0);
-  host.put_frames(kFrames);
-  ASSERT_EQ(host.done(), 0);
+  EXPECT_EQ(host.init(), 0);
+  feed(host);
+  EXPECT_EQ(host.done(), 0);
+  return {host.sink.stream, g_samples};
+}
 
-  const std::vector<referee::AccessUnit> units = referee::read_stream(host.sink.stream);
-  ASSERT_EQ(g_samples.size(), units.size());
+void expect_key_frames(const Muxed& muxed) {
+  const std::vector<referee::AccessUnit> units = referee::read_stream(muxed.stream);
+  ASSERT_EQ(muxed.samples.size(), units.size());
+  const uint8_t* sample = muxed.stream.data();
   for (size_t i = 0; i < units.size(); ++i) {
-    EXPECT_EQ(g_samples[i].bytes, units[i].size);
-    EXPECT_EQ(g_samples[i].is_key, units[i].slices[0].idr);
-    EXPECT_EQ(g_samples[i].dts, static_cast<int64_t>(i) * 90000 / 25);
-    EXPECT_GE(g_samples[i].pts, g_samples[i].dts);
+    ASSERT_EQ(muxed.samples[i].bytes, units[i].size);
+    EXPECT_EQ(is_key_frame(sample, units[i].size), units[i].slices[0].idr) << i;
+    sample += units[i].size;
   }
-  EXPECT_FALSE(std::ranges::is_sorted(g_samples, {}, &Sample::pts)) << "the clip has B pictures";
+}
+
+TEST(Recipes, TimesForAMuxer) {
+  const Muxed coded = mux([](Host& host) { host.put_frames(kFrames); });
+  expect_key_frames(coded);
+  for (size_t i = 0; i < coded.samples.size(); ++i) {
+    EXPECT_EQ(coded.samples[i].dts, static_cast<int64_t>(i) * 90000 / 25);
+    EXPECT_GE(coded.samples[i].pts, coded.samples[i].dts);
+  }
+  EXPECT_FALSE(std::ranges::is_sorted(coded.samples, {}, &Sample::pts)) << "the clip has B pictures";
+
+  for (const ReencodeMode mode : {H264_REENCODE_PASS_THROUGH, H264_REENCODE_TRANSRATE}) {
+    const Muxed again = mux([&](Host& host) {
+      const uint8_t* bytes = coded.stream.data();
+      for (const Sample& s : coded.samples) {
+        const auto frame = static_cast<uint32_t>((s.pts - coded.samples[0].pts) * 25 / 90000);
+        ASSERT_EQ(put_compressed(host.encoder, mode, bytes, static_cast<int32_t>(s.bytes), frame), 0);
+        bytes += s.bytes;
+      }
+    });
+    expect_key_frames(again);
+    for (size_t i = 0; i < coded.samples.size(); ++i) {
+      EXPECT_EQ(again.samples.at(i).dts, coded.samples[i].dts);
+      EXPECT_EQ(again.samples.at(i).pts, coded.samples[i].pts);
+    }
+  }
 }
 
 TEST(Recipes, Captions) {
@@ -172,6 +206,6 @@ TEST(Recipes, CompressedInput) {
 
 }  // namespace
 
-void close_sample(OutputStream*, uint32_t bytes, int64_t dts, int64_t pts, int is_key) {
-  g_samples.push_back({bytes, dts, pts, is_key != 0});
+void close_sample(OutputStream*, uint32_t bytes, int64_t dts, int64_t pts) {
+  g_samples.push_back({bytes, dts, pts});
 }
