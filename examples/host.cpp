@@ -44,6 +44,14 @@ void print_note(const char* format, ...) {
   va_end(arguments);
 }
 
+void print_warning(const char* format, ...) {
+  if (g_talk == Talk::Errors) return;
+  va_list arguments;
+  va_start(arguments, format);
+  print_arguments(format, arguments);
+  va_end(arguments);
+}
+
 void print_nothing(const char*, ...) {}
 
 FileStream& file_of(OutputStream* stream) { return *static_cast<FileStream*>(stream); }
@@ -131,8 +139,8 @@ void* silence(const char* name) {
 
 void* resources(const char* name) {
   if (!std::strcmp(name, "err_printf")) return reinterpret_cast<void*>(&print_line);
-  if (!std::strcmp(name, "wrn_printf") || !std::strcmp(name, "inf_printf"))
-    return reinterpret_cast<void*>(&print_note);
+  if (!std::strcmp(name, "wrn_printf")) return reinterpret_cast<void*>(&print_warning);
+  if (!std::strcmp(name, "inf_printf")) return reinterpret_cast<void*>(&print_note);
   return nullptr;
 }
 

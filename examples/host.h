@@ -22,7 +22,7 @@ int run_program(const char* name, const std::function<void()>& work);
 
 // ---- Messages, on the standard error stream ----
 
-enum class Talk { Errors, Progress, Everything };  // the last: the library's warnings and notes too
+enum class Talk { Errors, Progress, Everything };  // the second with warnings, the last with notes too
 void set_talk(Talk talk);
 
 // Resource callbacks, with printers that talk and that don't.

@@ -1,5 +1,6 @@
 // Lowers the bit rate of an H.264 byte stream, or passes it through, on the library's road for compressed
 // input.
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -9,10 +10,10 @@
 namespace {
 
 constexpr char kUsage[] =
-    "usage: transrate [options] INPUT.264|- OUTPUT.264|-\n"
-    "Codes an H.264 stream again, towards the field bit_rate and with the entropy_coding_mode. Expect "
-    "little:\n"
-    "hardly anything but B pictures shrinks, and a stream below the rate is padded up to it.\n"
+    "usage: transrate --set bit_rate=BITS_PER_SECOND [options] INPUT.264|- OUTPUT.264|-\n"
+    "       transrate --pass [options] INPUT.264|- OUTPUT.264|-\n"
+    "Codes an H.264 byte stream again, towards the field bit_rate and with the entropy_coding_mode. Expect\n"
+    "little: hardly anything but B pictures shrinks, and a stream below the rate is padded up to it.\n"
     "  --pass              pass the stream through as it is\n";
 
 // Any size will do, but the first chunk should hold the parameter sets.
@@ -30,6 +31,9 @@ Options parse(int argc, char** argv) {
     o.mode = H264_REENCODE_PASS_THROUGH;
     return true;
   });
+  const auto is_rate = [](const FieldValue& f) { return f.field == "bit_rate"; };
+  if (o.mode == H264_REENCODE_TRANSRATE && std::none_of(o.fields.begin(), o.fields.end(), is_rate))
+    throw Failure("a rate is needed: --set bit_rate=BITS_PER_SECOND. Or --pass, to keep the stream as it is");
   return o;
 }
 
@@ -38,6 +42,29 @@ std::vector<uint8_t> read_chunk(std::FILE* file) {
   chunk.resize(std::fread(chunk.data(), 1, chunk.size(), file));
   if (std::ferror(file)) throw Failure(std::string("the input can't be read: ") + std::strerror(errno));
   return chunk;
+}
+
+// It begins with a start code, zeros before it allowed, and a NAL unit of a type that H.264 has.
+bool is_byte_stream(const std::vector<uint8_t>& start) {
+  constexpr int kForbiddenBit = 0x80, kTypeMask = 0x1F, kLastType = 23;
+  const auto one = std::find_if(start.begin(), start.end(), [](uint8_t byte) { return byte != 0; });
+  if (one - start.begin() < 2 || start.end() - one < 2 || *one != 1) return false;
+  const int header = one[1], type = header & kTypeMask;
+  return !(header & kForbiddenBit) && type != 0 && type <= kLastType;
+}
+
+std::string quote_for_shell(const std::string& name) {
+  std::string quoted = "'";
+  for (const char c : name) quoted += c == '\'' ? "'\\''" : std::string(1, c);
+  return quoted + "'";
+}
+
+void refuse_containers(const std::string& name, const std::vector<uint8_t>& start) {
+  if (is_byte_stream(start)) return;
+  const std::string unpacked = name == "-" ? name : name + ".264";
+  throw Failure(
+      "the input is no H.264 byte stream. If it holds one, as MP4, MKV and TS do, unpack it first:\n" +
+      ("  ffmpeg -i " + quote_for_shell(name)) + " -c copy -f h264 " + quote_for_shell(unpacked));
 }
 
 void make_room_for(double bit_rate, OutVideoSettings& settings) {
@@ -91,6 +118,7 @@ void transrate(const Options& options) {
   std::FILE* input = open_input(options.input);
   const std::optional<uint64_t> input_size = bytes_left(input);
   std::vector<uint8_t> chunk = read_chunk(input);
+  refuse_containers(options.input, chunk);
   const OutVideoSettings settings = make_settings(options, chunk);
   uint64_t input_bytes = 0;  // handed over so far
   FileStream stream(options.output, input);
