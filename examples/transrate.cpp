@@ -2,6 +2,7 @@
 // input.
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 
@@ -113,6 +114,19 @@ std::string progress_text(uint32_t frames, uint64_t bytes, std::optional<uint64_
   return size && *size ? text + ", " + std::to_string(100 * bytes / *size) + " % of the input" : text;
 }
 
+volatile std::sig_atomic_t g_stopped = 0;
+
+// The second signal ends the program.
+void stop(int signal) {
+  g_stopped = 1;
+  std::signal(signal, SIG_DFL);
+}
+
+void stop_on_signal() {
+  for (const int signal : {SIGINT, SIGTERM})
+    if (std::signal(signal, stop) == SIG_IGN) std::signal(signal, SIG_IGN);
+}
+
 void transrate(const Options& options) {
   set_talk(options.quiet ? Talk::Errors : Talk::Progress);
   std::FILE* input = open_input(options.input);
@@ -125,14 +139,18 @@ void transrate(const Options& options) {
   stream.on_picture = [&] { show_progress(progress_text(stream.frames, input_bytes, input_size)); };
   const Encoder encoder = start_encoder(settings, stream);
 
+  stop_on_signal();
+
   // The library says what it drops, and goes on with the next IDR picture.
   bool whole = true;
-  for (; !chunk.empty() && !stream.failed; chunk = read_chunk(input)) {
+  for (; !chunk.empty() && !stream.failed && !g_stopped; chunk = read_chunk(input)) {
     input_bytes += chunk.size();
     whole &= put_chunk(encoder.get(), options.mode, chunk);
   }
-  whole &= h264OutVideoDone(encoder.get(), 0) == 0;
+  // What is left when it was stopped is a part of a picture.
+  if (!g_stopped) whole &= h264OutVideoDone(encoder.get(), 0) == 0;
   stream.close();
+  if (g_stopped) throw Failure("stopped after " + std::to_string(stream.frames) + " frames");
   if (stream.frames == 0) throw Failure("the input has no picture that can be used");
   if (!whole) throw Failure("the output lacks some of the input's pictures");
   if (options.quiet) return;
