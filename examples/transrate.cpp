@@ -63,9 +63,11 @@ std::string quote_for_shell(const std::string& name) {
 void refuse_containers(const std::string& name, const std::vector<uint8_t>& start) {
   if (is_byte_stream(start)) return;
   const std::string unpacked = name == "-" ? name : name + ".264";
+  const std::string command =
+      "ffmpeg -i " + quote_for_shell(name) + " -c copy -f h264 " + quote_for_shell(unpacked);
   throw Failure(
-      "the input is no H.264 byte stream. If it holds one, as MP4, MKV and TS do, unpack it first:\n" +
-      ("  ffmpeg -i " + quote_for_shell(name)) + " -c copy -f h264 " + quote_for_shell(unpacked));
+      "the input is no H.264 byte stream. If it holds one, as MP4, MKV and TS do, unpack it first:\n  " +
+      command);
 }
 
 void make_room_for(double bit_rate, OutVideoSettings& settings) {
@@ -138,7 +140,6 @@ void transrate(const Options& options) {
   FileStream stream(options.output, input);
   stream.on_picture = [&] { show_progress(progress_text(stream.frames, input_bytes, input_size)); };
   const Encoder encoder = start_encoder(settings, stream);
-
   stop_on_signal();
 
   // The library says what it drops, and goes on with the next IDR picture.
