@@ -53,9 +53,16 @@
  * CIE X'Y'Z'
  *   XYZ\x08 XYZ\x0c  bytes, or words of 12 bits, X Y Z
  *   PXY\n            planes X, Y, Z of 8 to 16 bits
+ * Set convert_pixel_range to 1 for these. They become sRGB with the primaries of BT.709, whatever
+ * colour_primaries says.
  *
  * Sizes. Width and height are even. The width is a multiple of 4 for 411P, 410P, 211P, Y211, CLJR, YUV9 and
- * YVU9, the height too for the last two; Y411 and Y41P need a width that is a multiple of 8.
+ * YVU9, the height too for the last two; Y411 and Y41P need a width that is a multiple of 8. A size that the
+ * format can't have is refused with "color space isn't supported".
+ * An odd size is rounded down first, and only then are the planes and the default stride of one buffer found.
+ * So hand over such a picture plane by plane, or with its stride where the format has a single plane.
+ *
+ * The default stride, in one buffer, is that of tight rows; for v210 it is rounded up to 128 bytes.
  *
  * Range of input. With convert_pixel_range 0, input in BGRA, ARGB, BGR3, BGR4, R555, R565, B32F, YuYv and
  * UyVy has full range, and all other input has video range (16 to 235 at 8 bits). That includes RGBA, RGB3

@@ -275,7 +275,7 @@ typedef void (*DecodedPictureHook)(const DecodedPictureInfo* picture, int32_t ti
 
 /* ---- Handing over a picture ------------------------------------------------------------------------ */
 
-/* The picture may have any fourcc of formats.h and any size, and both may change from frame to frame. The
+/* The picture may have any fourcc and size of formats.h, and both may change from frame to frame. The
  * library converts it to the format, depth and range of the settings, and stretches it to their size, before
  * the call returns. Samples arrive unchanged where only the layout differs; those above the depth's maximum
  * are limited to it. RGB is converted with the matrix that the stream names (see colour_primaries in
@@ -284,7 +284,7 @@ typedef void (*DecodedPictureHook)(const DecodedPictureInfo* picture, int32_t ti
  * than a row is refused, and the session goes on. */
 typedef struct InputVideoPlane {
   uint8_t* data;  /* the top row; only read */
-  int32_t stride; /* bytes; negative for a picture stored upside down. In one buffer 0 means tight rows */
+  int32_t stride; /* bytes; negative for a picture stored upside down; 0, in one buffer only: the default */
   int32_t width;  /* pixels of the picture, in plane 0 only; an odd size is rounded down and written back */
   int32_t height;
 } InputVideoPlane;
@@ -388,7 +388,8 @@ typedef enum ReencodeMode {
    * 10, 11 and 13 to 31. Data partitions (2 to 4) are dropped as an error. */
   H264_REENCODE_PASS_THROUGH = 1,
   /* The frame also has a picture, which is coded the ordinary way. The last user-data payload of each SEI
-   * unit (its first 8188 bytes) joins the picture's H264_FRAME_USER_DATA, behind the host's records. */
+   * unit (its first 8188 bytes) joins the picture's H264_FRAME_USER_DATA, behind the host's records. End a
+   * chunk that has nothing behind its SEI with a start code, or the payload joins the next picture. */
   H264_REENCODE_EXTRACT_SEI = 2,
   /* Keeps size, picture types, modes and vectors, raises the quantisers towards bit_rate, and writes the
    * settings' entropy_coding_mode. Little but the residual of B pictures shrinks; an input below the rate is
@@ -407,8 +408,8 @@ typedef enum ReencodeMode {
  */
 typedef struct ReencodeInputChunk {
   /* Comes back as the PTS of the picture whose last slice ends in this chunk: for true times, in fields since
-   * the session began. The library counts the DTS itself, by the frame rate and the B pictures of the
-   * settings, which should be like the stream's. */
+   * the session began, and twice timestamp_offset more. The library counts the DTS itself, by the frame rate
+   * and the B pictures of the settings, which should be like the stream's. */
   uint32_t tag;
   int32_t length;
   const uint8_t* data;
@@ -424,8 +425,11 @@ typedef struct EncoderHandle EncoderHandle;
 
 /* Fills `settings` for a preset: 0 Baseline, 2 Main, 5 High, 6 High 10, 7 High 4:2:2; `encode --list-presets`
  * lists them all. An id that isn't in use gives preset 0, as settings->video_type tells. `interlace_mode` as
- * in the settings; `name`, or null, takes the preset's name, a constant. Returns 0, 4 when something had to
- * be adjusted (a preset may demand another size, rate or interlace_mode), or 1. */
+ * in the settings; `name`, or null, takes the preset's name, a constant.
+ *
+ * Returns 0, 4 when the preset demands another size or interlace_mode, or 1, also for a frame rate that the
+ * preset doesn't have. Even with 0 the record can differ from what was asked for: sizes are made even,
+ * interlace_mode follows size and preset, and preset 16 takes the nearest of its rates. */
 H264_EXPORT int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t width, int32_t height,
                                                 double frame_rate, int32_t interlace_mode,
                                                 HostResourceCallback get_rc, OutVideoSettings* settings,

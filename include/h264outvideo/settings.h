@@ -29,7 +29,8 @@ typedef struct OutVideoSettings {
   /* Most B pictures in a row, plus one. 0 is read as 1, more than 8 as 8; 1..11 (Baseline: 1). */
   int32_t reordering_delay;
   uint8_t reserved_010[4];
-  /* 0 progressive, 1 field pictures, 2 MBAFF. Outside the levels 2.1 to 4.1 the check sets it to 0. */
+  /* 0 progressive, 1 field pictures, 2 MBAFF. Only 1 keeps the fields of the input apart when it is scaled or
+     its chroma resampled. Outside the levels 2.1 to 4.1 the check sets it to 0. */
   int32_t interlace_mode;
   /* Width of the coded pictures, in pixels; even. Input of another size is scaled to it. */
   int32_t def_horizontal_size;
@@ -203,7 +204,7 @@ typedef struct OutVideoSettings {
   /* Time codes in the picture timing SEI: 0 none, 1 yes, 2 always in full; 0..2. */
   int32_t write_timestamps;
   /* Frame number of the first picture: time codes and time stamps begin there. 10:00:00:00 at 25 frames per
-     second is 900000. */
+     second is 900000. More than 1073741823 counts as that. */
   int32_t timestamp_offset;
   /* Flag: time codes drop frames at 29.97 and 59.94; set with the frame rate. */
   int32_t non_integer_rate;
