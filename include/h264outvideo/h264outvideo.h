@@ -323,7 +323,7 @@ typedef struct PreviewFrame {
   uint32_t fourcc;
   uint32_t flags;    /* H264_PREVIEW_FILLED is set when the picture was filled, cleared when it wasn't */
   uint8_t* plane[4]; /* each plane of the format, even in one buffer */
-  int32_t stride[4]; /* bytes */
+  int32_t stride[4]; /* bytes; 0 is no default here */
   void (*complete)(struct PreviewFrame* frame); /* called after a fill, or null */
 } PreviewFrame;
 #define H264_PREVIEW_FILLED 0x120u

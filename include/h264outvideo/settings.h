@@ -36,8 +36,8 @@ typedef struct OutVideoSettings {
   int32_t def_horizontal_size;
   /* Height of the coded frames, in lines; even. */
   int32_t def_vertical_size;
-  /* Frames per second, read to two decimals; 23.976, 29.97 and 59.94 are the rates with 1001. For an exact
-     fraction set time_scale and num_units_in_tick too. */
+  /* Frames per second, cut to two decimals; 14.99, 23.976, 29.97 and 59.94 are the rates with 1001. For an
+     exact fraction set time_scale and num_units_in_tick too. */
   H264F64 frame_rate;
   /* Reference frames kept; 0..16. */
   int32_t num_reference_frames;
@@ -302,8 +302,8 @@ typedef struct OutVideoSettings {
   int32_t enable_fast_intra_decisions;
   /* The same for inter modes; 0..2. */
   int32_t enable_fast_inter_decisions;
-  /* Picture aspect ratio, horizontal; needs sar_width and sar_height at -1. -1 = not set; -1..1024, 0
-     excluded. */
+  /* Picture aspect ratio, horizontal; dropped unless sar_width and sar_height, which the defaults set, are -1.
+     -1 = not set; -1..1024, 0 excluded. */
   int32_t pic_ar_x;
   /* Picture aspect ratio, vertical; -1 = not set; -1..1024, 0 excluded. */
   int32_t pic_ar_y;
@@ -340,7 +340,8 @@ typedef struct OutVideoSettings {
      one; 0..4. */
   int32_t air_mode;
   /* Flag: PutFrame returns without waiting for the picture to be coded. Without it the picture is delivered
-     by then, and B pictures, vcsd_mode, buffering, hrd_preview and parallel pictures can't be had. */
+     by then, and the check switches off vcsd_mode, buffering, hrd_preview and parallel pictures; but with B
+     pictures it sets the flag again. */
   int32_t detach_thread;
   /* Flag: PPS constrained_intra_pred_flag. */
   int32_t constrained_intra_pred;
