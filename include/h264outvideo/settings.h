@@ -302,7 +302,7 @@ typedef struct OutVideoSettings {
   int32_t enable_fast_intra_decisions;
   /* The same for inter modes; 0..2. */
   int32_t enable_fast_inter_decisions;
-  /* Picture aspect ratio, horizontal; dropped unless sar_width and sar_height, which the defaults set, are -1.
+  /* Picture aspect ratio, horizontal; dropped unless sar_width and sar_height are -1, which no default is.
      -1 = not set; -1..1024, 0 excluded. */
   int32_t pic_ar_x;
   /* Picture aspect ratio, vertical; -1 = not set; -1..1024, 0 excluded. */
