@@ -19,6 +19,8 @@ constexpr int kShortWindow = 4;         // pictures
 }  // namespace
 
 void ABR_RC::Init(const CodingContext& coding) {
+  const i64 old_average = hrd_.GetAverageBitRate();
+  const bool was_cbr = cbr_;
   RateControl::Init(coding);
   const EncSettings& s = *coding.settings;
   const double old_rate = bits_per_tick_, tick_rate = hrd_.GetTickRate();
@@ -38,6 +40,11 @@ void ABR_RC::Init(const CodingContext& coding) {
   if (initialised_) {
     // The model's past now counts as if it had been coded for the new rate.
     model_target_bits_ *= bits_per_tick_ / old_rate;
+    if (hrd_.GetAverageBitRate() != old_average || cbr_ != was_cbr) {
+      // What was spent or saved at the old rate stays behind: a lower one might never make up for it.
+      target_bits_ = spent_bits_;
+      if (pass_ >= kSecondPass) LeavePlan();
+    }
     return;
   }
   initialised_ = true;
@@ -78,8 +85,8 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   return record_.qp = forced ? c.qp : qp;
 }
 
-// More pictures than the first pass had: the rest is coded in one pass. Its model starts from the quantiser
-// that the plan has reached: an estimate in its place would show as a jump.
+// More pictures than the first pass had, or a new rate: the rest is coded in one pass. Its model starts from
+// the quantiser that the plan has reached: an estimate in its place would show as a jump.
 void ABR_RC::LeavePlan() {
   pass_ = kFirstPass;
   plan_.reset();

@@ -214,6 +214,54 @@ TEST(ConstantRate, BeginsAnewWhenTheBufferIsSwitchedOn) {
   EXPECT_LT(most, 400000) << "bits of filler";
 }
 
+// What was spent or saved at the old rate is no measure for the new one, and a plan for the old one isn't
+// either: the pictures get all of the new rate, and no more.
+TEST(NewRate, GoesToThePictures) {
+  struct Rate {
+    RateMode mode;
+    i32 average, peak;
+  };
+  constexpr RateMode kVbr = RateMode::Vbr, kCbr = RateMode::Cbr;
+  struct {
+    Rate before, after;
+    int pass, b;
+  } const cases[] = {{{kCbr, 12000000, 12000000}, {kCbr, 2000000, 2000000}, 0, 2},
+                     {{kVbr, 12000000, 24000000}, {kCbr, 2000000, 2000000}, 0, 0},
+                     {{kVbr, 99000000, 99000000}, {kVbr, 2000000, 4000000}, 0, 2},  // more than can be spent
+                     {{kVbr, 2000000, 16000000}, {kVbr, 4000000, 16000000}, 2, 2},
+                     {{kCbr, 2000000, 2000000}, {kCbr, 4000000, 4000000}, 2, 2}};
+  const std::string file = testing::TempDir() + "update" + std::to_string(getpid()) + ".log";
+  const auto set_rate = [](EncSettings& s, const Rate& r) {
+    s.RCMode = static_cast<i32>(r.mode);
+    s.AvgBitrate = r.average;
+    s.HssRate = r.peak;
+    s.CpbSize = r.peak * (r.mode == kCbr ? 1.25 : 1);
+  };
+  for (const auto& k : cases) {
+    ModelResult r;
+    for (int pass = std::min(k.pass, 1); pass <= k.pass; ++pass) {
+      ModelCase c;
+      c.tune = [&](EncSettings& s) {
+        set_rate(s, k.before);
+        s.MaxIntraPeriod = 25;
+        s.BFramesCount = k.b;
+        s.Pass = pass;
+        s.UpdateStatFile = pass == 1;
+        std::strcpy(s.StatFile, file.c_str());
+      };
+      if (pass == k.pass) c.change = [&](EncSettings& s) { set_rate(s, k.after); };
+      r = run_model(c, make_frames(2000, 25, k.b));
+    }
+    EXPECT_EQ(r.buffer_faults(), "");
+    constexpr int kSeconds = 10;
+    i64 used = 0;
+    for (size_t i = r.pictures.size() - 25 * kSeconds; i < r.pictures.size(); ++i)
+      used += r.pictures[i].slice_bits;
+    EXPECT_NEAR(double(used) / kSeconds / k.after.average, 1, 0.02) << "case " << &k - cases;
+  }
+  std::filesystem::remove(file);
+}
+
 // Contradictory limits, no rates, no buffer, pictures of nothing and of noise: every session ends, with no
 // picture coded more often than the QP has steps down and up again.
 TEST(Recoding, EndsUnderAnyLimits) {
