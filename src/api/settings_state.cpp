@@ -129,7 +129,8 @@ i32 SettingsState::HighestRate(EncSettings settings) const {
   const std::lock_guard lock(mutex_);
   const EncSettings& before = Latest();
   keep_rate_mode(before, settings);
-  const double seconds = seconds_ahead(before);
+  double seconds = seconds_ahead(current_);  // it can outlast changes that wait: the next one replaces them
+  for (const Change& c : changes_) seconds = std::max(seconds, seconds_ahead(c.settings));
   if (!fills_buffer_steadily(settings) || seconds == 0) return INT32_MAX;
   const double least = fills_buffer_steadily(before) ? before.HssRate : 0;
   return static_cast<i32>(std::clamp<double>(double(largest_buffer(settings)) / seconds, least, INT32_MAX));
@@ -254,7 +255,9 @@ bool SettingsState::Adopt(i64 frame) {
   const std::lock_guard lock(mutex_);
   const size_t due = CountDue(frame);
   if (due == 0) return false;
-  const EncSettings next = changes_[due - 1].settings;
+  EncSettings next = changes_[due - 1].settings;
+  // The change that it was scheduled behind may never have come into force.
+  keep_buffer_length(current_, 0, next);
   if (changes_[due - 1].brings_config) TakeConfigData();
   changes_.erase(changes_.begin(), changes_.begin() + due);
   if (!differs(next, current_)) return false;

@@ -66,6 +66,37 @@ TEST_P(BufferModel, Holds) {
               8e-3 * host.sink.stream.size() / (seconds + 1), 60);
 }
 
+// A change that no IDR picture takes before the next one leaves the stream as far ahead as it was.
+TEST(ConstantRate, KeepsItsBufferWhenAChangeIsPassedOver) {
+  const Clip clip{176, 144, 8, false, true};
+  const auto with_rates = [&](bool constant, int rate, double seconds) {
+    Fields fields = rates(constant, rate, seconds);
+    fields.insert(fields.end(), {{"idr_interval", 50},
+                                 {"vcsd_mode", 0},
+                                 {"min_quant", 30},  // the buffer stays full
+                                 {"search_range", 31},
+                                 {"level_id", 13}});
+    return test_host::make_settings(kHigh, clip, fields);
+  };
+  const OutVideoSettings updates[] = {with_rates(false, 256000, 0.5), with_rates(true, 768000, 0.5),
+                                      with_rates(true, 256000, 0.5)};
+  Host host(with_rates(true, 256000, 4), clip);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(20);
+  std::vector<int> results;
+  for (const OutVideoSettings& update : updates) {
+    results.push_back(h264OutVideoUpdateSettings(host.encoder, &update));
+    host.put_frames(5);
+  }
+  EXPECT_EQ(results, (std::vector<int>{0, 1, 0}));
+  host.put_frames(65);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(annex_c::faults(annex_c::read_schedule(host.sink.stream)), "");
+  const std::vector<std::string> messages = test_host::take_messages();
+  ASSERT_EQ(messages.size(), 1u);
+  EXPECT_NE(messages[0].find("can't rise above"), std::string::npos) << messages[0];
+}
+
 const Fields kNoBPictures = {
     {"reordering_delay", 1}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
 const Fields kPyramid = {
