@@ -105,6 +105,44 @@ TEST_P(Updates, TakeEffectWithTheNextIdrPicture) {
   EXPECT_EQ(idr, 4);
 }
 
+// The pictures get all of a new rate, and no more: nothing is left to pay or to spend from the old one.
+TEST(Update, GivesPicturesTheNewRate) {
+  const Clip clip;
+  const auto with_rate = [&](int mode, int rate, int peak) {
+    return test_host::make_settings(kHigh, clip,
+                                    {{"bit_rate_mode", mode},
+                                     {"bit_rate", rate},
+                                     {"max_bit_rate", peak},
+                                     {"bit_rate_buffer_size", peak / 8},
+                                     {"hrd_maintain", 1},
+                                     {"reordering_delay", 1},
+                                     {"b_slice_reference", 0},
+                                     {"b_slice_pyramid", 0},
+                                     {"adaptive_b_frames", 0}});
+  };
+  constexpr int kRate = 128000;
+  const OutVideoSettings cases[][2] = {
+      {with_rate(2, 768000, 1536000), with_rate(0, kRate, kRate)},        // leaves a debt
+      {with_rate(2, 3072000, 3840000), with_rate(2, kRate, 2 * kRate)}};  // can't be spent
+  for (const auto& [before, after] : cases) {
+    Host host(before, clip);
+    host.with_recon = false;
+    ASSERT_EQ(host.init(), 0);
+    host.put_frames(50);
+    EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &after), 0);
+    EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
+    host.put_frames(149);
+    EXPECT_EQ(host.done(), 0);
+    const auto units = referee::read_stream(host.sink.stream);
+    ASSERT_EQ(units.size(), 200u);
+    constexpr int kFiller = 12;
+    double bits = 0;  // of the last three seconds
+    for (size_t i = 125; i < 200; ++i)
+      for (const referee::NalUnit& unit : units[i].units) bits += unit.type == kFiller ? 0 : 8.0 * unit.size;
+    EXPECT_NEAR(bits / 3 / kRate, 1, 0.1);
+  }
+}
+
 // After a flush frame numbers begin anew; a change from before it must not wait for them to come round.
 TEST(Update, IsDueAfterAFlush) {
   const Clip clip;
