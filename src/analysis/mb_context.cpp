@@ -7,6 +7,7 @@
 #include "analysis/denoise.h"
 #include "analysis/mb_neighbours.h"
 #include "analysis/prefetch.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {
@@ -68,7 +69,7 @@ void choose_tools(MbContext& ctx) {
   ctx.hadamard = s.HadamardTransform == 2 ? ctx.ref_picture : s.HadamardTransform;
   ctx.chroma_hadamard = ctx.hadamard && ctx.chroma_format;
   ctx.sub_pel_mode = s.SubPelMode == 3 ? 1 + ctx.ref_picture : s.SubPelMode;
-  ctx.subblock_mode = s.VideoType >= 78 && s.VideoType <= 81 ? 1 : s.SubBlockMode;
+  ctx.subblock_mode = video_type_is(s.VideoType, kLongP2) ? 1 : s.SubBlockMode;
 }
 
 u32 pack_types(int i16x16, int i8x8, int i4x4) {

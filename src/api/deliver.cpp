@@ -14,9 +14,7 @@ namespace h264 {
 namespace {
 
 // Formats whose access units are whole words.
-bool pads_to_words(i32 video_type) {
-  return (video_type >= 78 && video_type <= 81) || (video_type >= 104 && video_type <= 106);
-}
+bool pads_to_words(i32 video_type) { return video_type_is(video_type, kLongP2 | kAvcIntra422); }
 
 // The standard limits the bins of an arithmetic coder by the bytes of the access unit (clause 7.4.2.10).
 i64 bytes_for_bins(i64 bins, i64 raw_bits) { return (96 * bins - 3 * raw_bits + 1023) / 1024; }

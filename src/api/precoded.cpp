@@ -4,6 +4,7 @@
 #include <cstring>
 #include <span>
 
+#include "settings/presets/video_types.h"
 #include "syntax/bitstream/bit_writer.h"
 #include "syntax/bitstream/byte_tools.h"
 #include "syntax/bitstream/nal.h"
@@ -27,8 +28,8 @@ int nal_type(std::span<const u8> unit) { return unit[kStartCode] & 31; }
 
 // These formats bring their parameter sets with every picture.
 bool repeats_parameter_sets(const EncSettings& s) {
-  const bool rp2027 = s.VideoType == 33 || s.VideoType == 34 || s.VideoType == 72;
-  return (rp2027 && s.WriteSPS && s.WritePPS) || (s.VideoType >= 86 && s.VideoType <= 95);
+  return video_type_is(s.VideoType, kXavcIntra) ||
+         (video_type_is(s.VideoType, kRp2027Intra) && s.WriteSPS && s.WritePPS);
 }
 
 void write_parameter_sets(PictureEncodeSlot& slot, const CodingContext& coding, const PpsRecord& pps) {

@@ -10,11 +10,6 @@
 namespace h264 {
 namespace {
 
-// These formats number their IDR pictures 3, 4, 5, 3, 4, ...
-bool cycles_idr_numbers(i32 video_type) {
-  return video_type == 18 || video_type == 19 || video_type == 82 || (video_type >= 86 && video_type <= 105);
-}
-
 // A buffering period begins with every IDR picture, and with the other I pictures that bring parameter sets.
 bool starts_buffering_period(const EncFrameContext& c) {
   const EncSettings& s = c.settings;
@@ -22,8 +17,8 @@ bool starts_buffering_period(const EncFrameContext& c) {
   if (c.type != kPictureI || !c.opens_frame()) return false;
   if (video_type_is(s.VideoType, kLongXavc)) return true;
   if (s.StreamType < 2 || video_type_is(s.VideoType, kIntraFormat)) return false;
-  constexpr i32 kDiscFormats = 64;  // their buffering period stands behind the sequence parameter set
-  return s.VideoType == kDiscFormats ? s.WriteSPS != 0 : s.WritePPS != 0;
+  // The buffering period of disc formats stands behind the sequence parameter set.
+  return video_type_is(s.VideoType, kHdDvdBd) ? s.WriteSPS != 0 : s.WritePPS != 0;
 }
 
 void set_source_planes(EncFrameContext& c, const SourcePicture& source, bool deep) {
@@ -87,7 +82,7 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
   const EncSettings& settings = *coding.settings;
   coding_ = &coding;
   source_ = source;
-  idr_number_ = cycles_idr_numbers(settings.VideoType) ? 2 : -1;
+  idr_number_ = video_type_is(settings.VideoType, kCycledIdrNumbers) ? 2 : -1;
   gop_start_ = -settings.CpbRemovalDelay;
 
   pool_ = pool;
@@ -188,7 +183,7 @@ void CEncQueue::prepare_frame_context(EncFrameContext& c, SourceFrameData& frame
 
   if (c.is_idr()) {
     c.poc = frame_num_ = 0;
-    if (++idr_number_ > 5 && cycles_idr_numbers(c.settings.VideoType)) idr_number_ = 3;
+    if (++idr_number_ > 5 && video_type_is(c.settings.VideoType, kCycledIdrNumbers)) idr_number_ = 3;
   }
   c.idr_number = idr_number_;
   c.frame_num = frame_num_;

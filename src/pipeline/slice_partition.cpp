@@ -7,28 +7,12 @@
 namespace h264 {
 namespace {
 
-// The formats whose slices have equal macroblock counts and may begin inside a row.
-bool has_equal_slices(int video_type) {
-  switch (video_type) {
-    case 18:
-    case 19:
-    case 33:
-    case 34:
-    case 72:
-    case 82:
-    case 106:
-      return true;
-    default:
-      return false;
-  }
-}
-
 // Rows of each slice. When they don't divide evenly some slices are one row taller; these are spread out.
 std::vector<int> slice_heights(int slices, int rows, int video_type) {
   const int shorter_height = rows / slices;
   int taller = rows % slices, shorter = slices - taller;
   const double exact = static_cast<double>(rows) / slices;
-  const bool in_turn = 2 * taller == slices || video_type == 104 || video_type == 105;
+  const bool in_turn = 2 * taller == slices || video_type_is(video_type, kAvcIntra2k | kAvcIntra4k);
   double behind = 0;
   std::vector<int> heights(slices);
   for (int i = 0; i < slices; ++i) {
@@ -52,7 +36,7 @@ std::vector<SliceSpan> partition_picture(int slices, int width, int height, int 
   slices = std::clamp(slices, 1, rows);
 
   std::vector<int> counts(slices, total / slices);
-  if (!has_equal_slices(video_type)) {
+  if (!video_type_is(video_type, kEqualSlices)) {
     counts = slice_heights(slices, rows, video_type);
     for (int& count : counts) count *= width;
   }

@@ -67,11 +67,11 @@ void derive_profile_and_level(const EncSettings& s, const PictureFormat& format,
   const bool main = s.Profile == kProfileMain;
   const bool extended = s.Profile == kProfileExtended;
   sps.constraint_set1_flag = baseline;
-  if (s.VideoType == 16) {
+  if (video_type_is(s.VideoType, kOneSeg)) {
     sps.constraint_set1_flag = sps.constraint_set2_flag = 1;
   } else if (video_type_is(s.VideoType, kIntraFormat)) {
     sps.constraint_set3_flag = 1;
-  } else if (s.VideoType == 25) {
+  } else if (video_type_is(s.VideoType, k3gp)) {
     sps.constraint_set1_flag = 1;
   } else {
     sps.constraint_set0_flag = baseline;
@@ -163,7 +163,7 @@ void derive_general_vui(const EncSettings& s, i32 coded_width, SpsValues& sps) {
 void derive_timing(const EncSettings& s, VuiValues& vui) {
   u32 ticks = static_cast<u32>(std::max(s.NumUnitsInTick, 1));
   u32 scale = 2 * static_cast<u32>(std::max(s.TimeScale, 1));  // fields a second
-  if (s.VideoType != 16) {
+  if (!video_type_is(s.VideoType, kOneSeg)) {
     const u32 divisor = std::gcd(ticks, scale);
     ticks /= divisor;
     scale /= divisor;
@@ -187,7 +187,7 @@ void derive_hrd(const EncSettings& s, VuiValues& vui) {
   hrd.time_offset_length = 24;
   vui.nal_hrd = vui.vcl_hrd = hrd;
 
-  if (s.VideoType == 16) {
+  if (video_type_is(s.VideoType, kOneSeg)) {
     if (vui.nal_hrd_parameters_present_flag) vui.nal_hrd.time_offset_length = 0;
     if (vui.vcl_hrd_parameters_present_flag) vui.vcl_hrd.time_offset_length = 0;
   }
@@ -342,7 +342,7 @@ i32 derive_sei_mask(const EncSettings& s, const VuiValues& vui) {
   if (vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag ||
       vui.pic_struct_present_flag)
     mask |= kPictureTiming;
-  if (s.VideoType == 64) mask |= 1 << 2 | 1 << 5;
+  if (video_type_is(s.VideoType, kHdDvdBd)) mask |= 1 << 2 | 1 << 5;
   if (s.FramePackingArrangementMode > 0) mask |= 1 << 24;
   if (s.WriteSettingsInfo) mask |= 1 << 25;
 

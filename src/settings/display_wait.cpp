@@ -1,5 +1,7 @@
 #include "settings/display_wait.h"
 
+#include "settings/presets/video_types.h"
+
 namespace h264 {
 
 DisplayWait display_wait(const EncSettings& s, i32 spare_buffers) {
@@ -12,7 +14,7 @@ DisplayWait display_wait(const EncSettings& s, i32 spare_buffers) {
 
   // Then, and with second fields that are shown later than the first, two B frames in a row wait together.
   const i32 extra = (uneven || s.InterlaceMode == 1) && b > 3;
-  const bool brief = s.VideoType == 8 || s.VideoType == 9;  // formats that want no more delay than it takes
+  const bool brief = video_type_is(s.VideoType, kBluRay);
   if (s.PyramidCoding && !brief && b / 2 + extra <= spare_buffers) return {b / 2 + 1, b / 2 + extra};
   const i32 levels = s.PyramidCoding && b == 7 ? 2 : 1;  // of references among the B frames
   return {levels + 1, levels + extra};

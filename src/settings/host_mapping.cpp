@@ -394,7 +394,7 @@ void convert_internal_settings(const EncSettings& s, OutVideoSettings& p) {
 }
 
 void snap_frame_rate(OutVideoSettings& p) {
-  if (p.video_type != 16) return;
+  if (!video_type_is(p.video_type, kOneSeg)) return;
   i32 best_scale = 15000, best_tick = 1001;
   double best_distance = INFINITY;
   for (i32 k = 2; k <= 20 && best_distance >= 0.01; ++k) {
@@ -467,7 +467,8 @@ i32 intra_format_code(const OutVideoSettings& p) {
       default:
         break;
     }
-    return code + (p.video_type == 82 ? 0x40 : p.video_type == 19 ? 0x20 : 0);
+    if (video_type_is(p.video_type, kIntraClass50)) return code;
+    return code + (video_type_is(p.video_type, kIntraClass200) ? 0x40 : 0x20);
   }
   if (video_type_is(p.video_type, kLongP2)) {
     const bool interlaced = p.interlace_mode == 1;

@@ -85,7 +85,7 @@ void check_gop(EncSettings& s, Correction& c) {
   while ((1 << (bits - 1)) < largest_poc_step(s.BFramesCount + 1, s.BFramesReference)) ++bits;
   c.clamp(s.Log2MaxPOC, bits, 16);
   c.clamp(s.Log2MaxFrameNum, 4, 16);
-  if (s.PocType != 0 && s.PocType != 2) c.set(s.PocType, s.VideoType == 16 ? 2 : 0);
+  if (s.PocType != 0 && s.PocType != 2) c.set(s.PocType, video_type_is(s.VideoType, kOneSeg) ? 2 : 0);
   if (s.PocType == 2 && s.BFramesCount > 0) c.set(s.PocType, 0);
 }
 
@@ -311,7 +311,7 @@ void check_other_ranges(EncSettings& s, Correction& c) {
 }
 
 void check_long_xavc(EncSettings& s, Correction& c) {
-  const bool high422 = s.VideoType == 85 || s.VideoType == 131;
+  const bool high422 = video_type_is(s.VideoType, kLongXavc422);
   c.set(s.Profile, high422 ? 122 : 100);
   c.set(s.ChromaFormat, high422 ? 2 : 1);
   c.set(s.BitDepthLuma, high422 ? 10 : 8);
@@ -334,10 +334,11 @@ void check_intra_format(EncSettings& s, Correction& c) {
   c.set(s.Profile, class_50 ? 110 : 122);
   c.set(s.ChromaFormat, class_50 ? 1 : 2);
   c.set(s.EntropyMode, class_50);
-  c.set(s.SliceArgument, (type >= 86 && type <= 95) || type == 104 ? 8 : type == 105 ? 16 : 10);
+  const i32 more_slices = video_type_is(type, kAvcIntra4k) ? 16 : 10;
+  c.set(s.SliceArgument, video_type_is(type, kXavcIntra | kAvcIntra2k) ? 8 : more_slices);
   c.set(s.SliceQPDeltaMin, -38);
   c.set(s.SliceQPDeltaMax, 25);
-  if (type >= 104) c.set(s.VideoFullRange, 0);
+  if (video_type_is(type, kAvcIntra422)) c.set(s.VideoFullRange, 0);
   c.set(s.Log2MaxFrameNum, 4);
   c.set(s.Log2MaxPOC, 4);
   c.set(s.LiveMode, 0);
@@ -345,7 +346,7 @@ void check_intra_format(EncSettings& s, Correction& c) {
   c.set(s.DeblockMode, 1);
   if (!video_type_is(type, kIntraXavc)) {
     c.set(s.EnableIntra_16x16, 0);
-    if (type != 104 && type != 105) c.set(s.EnableIntra_4x4, 0);
+    if (!video_type_is(type, kAvcIntra2k | kAvcIntra4k)) c.set(s.EnableIntra_4x4, 0);
     if (!(s.EnableIntra_4x4 & 1)) {
       c.set(s.TransformType, std::max(s.TransformType, 1));
       turn_on(s.EnableIntra_8x8, kAllSmallModes, c);

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "settings/display_wait.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {
@@ -83,8 +84,7 @@ SourceQueueConfig fill_queue_config(const CodingContext& coding, i32 pictures_in
   c.display_wait = display_wait(s, sps.vui.max_dec_frame_buffering - sps.max_num_ref_frames).frames;
   c.pulldown_mode = s.PulldownMode;
   c.pulldown_phase = s.PicNumOffset;
-  const bool brief = s.VideoType == 8 || s.VideoType == 9;
-  c.pulldown_delay_cap = brief && s.PulldownMode == 6 ? 4 : INT_MAX;
+  c.pulldown_delay_cap = video_type_is(s.VideoType, kBluRay) && s.PulldownMode == 6 ? 4 : INT_MAX;
   c.pulldown_pic_num_offset = s.PulldownPicNumOffset;
 
   c.intra_only = s.rate_mode() == RateMode::Intra;

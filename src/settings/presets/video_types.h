@@ -1,5 +1,6 @@
-// What the professional formats among the presets have in common, by preset id (EncSettings::VideoType). The
-// rest of the encoder asks for a property and never lists ids itself.
+// What presets have in common, by preset id (EncSettings::VideoType). The rest of the encoder asks for a
+// property and never lists ids itself; only rate control has tables of its own, for sizes and limits of
+// single formats.
 #pragma once
 
 #include <array>
@@ -31,6 +32,18 @@ enum VideoTypeTrait : u32 {
   kIptv = 1u << 14,
   kDivX = 1u << 15,
   kPlainPicStruct = 1u << 16,  // pic_struct is always 0
+  kBluRay = 1u << 17,          // no more delay than it takes
+  kOneSeg = 1u << 18,
+  k3gp = 1u << 19,
+
+  kCycledIdrNumbers = 1u << 20,  // IDR pictures are numbered 3, 4, 5, 3, 4, ...
+  kEqualSlices = 1u << 21,       // slices have equal macroblock counts and may begin inside a row
+  kIntraClass200 = 1u << 22,
+  kAvcIntra2k = 1u << 23,  // the one of kAvcIntra422 for 2048 columns
+  kAvcIntra4k = 1u << 24,
+  kLongXavc422 = 1u << 25,  // those of kLongXavc with High 4:2:2
+
+  kXavcIntra = kXavcIntraCbg | kXavc4kIntraVbr | kXavcHdIntraVbr,
 };
 
 namespace detail {
@@ -56,6 +69,16 @@ constexpr std::array<u32, kVideoTypes> video_type_traits() {
   mark(kIptv, {30, 31, 32});
   mark(kDivX, {22});
   mark(kPlainPicStruct, {26});
+  mark(kBluRay, {8, 9});
+  mark(kOneSeg, {16});
+  mark(k3gp, {25});
+  mark(kCycledIdrNumbers, {18, 19, 82});
+  for (int id = 86; id <= 105; ++id) mark(kCycledIdrNumbers, {id});
+  mark(kEqualSlices, {18, 19, 33, 34, 72, 82, 106});
+  mark(kIntraClass200, {72, 82, 89});
+  mark(kAvcIntra2k, {104});
+  mark(kAvcIntra4k, {105});
+  mark(kLongXavc422, {85, 131});
   return traits;
 }
 inline constexpr auto kVideoTypeTraits = video_type_traits();
@@ -68,5 +91,11 @@ constexpr u32 traits_of(i32 video_type) {
 
 // True when the preset has any of the traits.
 constexpr bool video_type_is(i32 video_type, u32 traits) { return traits_of(video_type) & traits; }
+
+// By which a format of kLongP2 is called, in Mbit/s.
+constexpr u8 long_p2_class(i32 video_type) {
+  constexpr u8 kClasses[4] = {50, 25, 12, 6};
+  return kClasses[video_type - 78];
+}
 
 }  // namespace h264

@@ -25,11 +25,6 @@ u8* append_blank(BitWriter& w, i32 count) {
   return at;
 }
 
-u8 bit_rate_class(i32 video_type) {
-  constexpr u8 kClasses[4] = {50, 25, 12, 6};
-  return kClasses[video_type - 78];
-}
-
 // The time code packet: tag, two time codes of 8 bytes each, and what kind of stream this is.
 void fill_timecode(u8* at, u32 traits, const EncSettings& settings, const EncFrameContext& c) {
   const FrameTimecodeRecord& given = c.frame->user_data.timecode;
@@ -48,7 +43,7 @@ void fill_timecode(u8* at, u32 traits, const EncSettings& settings, const EncFra
   at[12] = 0x14;
   if (given.binary[0]) std::memcpy(at + 12, given.binary, 8);
   at[20] = 0x60;
-  if (traits & kLongP2) at[23] = bit_rate_class(settings.VideoType);
+  if (traits & kLongP2) at[23] = long_p2_class(settings.VideoType);
   at[25] = static_cast<u8>(settings.IntraFormatCode);
   at[26] = traits & kAvcIntra422 ? 0x11 : 0x10;
 }
