@@ -14,17 +14,17 @@
 namespace h264 {
 namespace {
 
-constexpr size_t kStartCode = 4;
+constexpr size_t kStartCodeBytes = 4;
 constexpr size_t kDelimiter = 6;         // start code included
 constexpr i32 kParameterSetBlock = 256;  // each of the two
 constexpr i32 kShortFiller = 6;
 constexpr size_t kHeaderBlock = 2 * kParameterSetBlock + kShortFiller;  // the delimiter included
 
 bool is_start_code(std::span<const u8> bytes) {
-  static constexpr u8 kCode[kStartCode] = {0, 0, 0, 1};
-  return bytes.size() > kStartCode && std::memcmp(bytes.data(), kCode, kStartCode) == 0;
+  static constexpr u8 kCode[kStartCodeBytes] = {0, 0, 0, 1};
+  return bytes.size() > kStartCodeBytes && std::memcmp(bytes.data(), kCode, kStartCodeBytes) == 0;
 }
-int nal_type(std::span<const u8> unit) { return unit[kStartCode] & 31; }
+int nal_type(std::span<const u8> unit) { return unit[kStartCodeBytes] & 31; }
 
 // These formats bring their parameter sets with every picture.
 bool repeats_parameter_sets(const EncSettings& s) {
@@ -60,7 +60,7 @@ void restamp_slice(std::span<u8> unit, const EncFrameContext& c, const SpsValues
                    PrecodedState& state) {
   constexpr int kIdBits = 5, kLastCheckedSlice = 9;
   const std::span<u8> header =
-      unit.subspan(kStartCode + 1, std::min<size_t>(unit.size() - kStartCode - 1, 8));
+      unit.subspan(kStartCodeBytes + 1, std::min<size_t>(unit.size() - kStartCodeBytes - 1, 8));
   UserNalReader reader;
   reader.Init(header.data(), header.size());
   for (int i = 0; i < 3; ++i) reader.ReadUe();  // first_mb_in_slice, slice_type, pic_parameter_set_id
@@ -116,7 +116,7 @@ bool restamp_metadata(std::span<u8> unit, const EncSettings& settings, const Enc
                                    0x00, 0x47, 0x96,      0x86, 0x86, 0xC9, 0x70, 0x7B,
                                    0x64, 0x37, 0x2A,      'U',  'M',  'I',  'D'};
   constexpr size_t kElement = 8, kElements = 7;
-  const std::span<u8> payload = unit.subspan(kStartCode + 1);
+  const std::span<u8> payload = unit.subspan(kStartCodeBytes + 1);
   if (payload.size() < sizeof kHeader + kElement * kElements ||
       std::memcmp(payload.data(), kHeader, sizeof kHeader))
     return false;
@@ -163,7 +163,7 @@ bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding,
 
   int slice = 0;
   bool has_messages = false, has_metadata = false;
-  for (size_t at = next; at + kStartCode < rest.size(); ++at) {
+  for (size_t at = next; at + kStartCodeBytes < rest.size(); ++at) {
     const std::span<u8> nal = rest.subspan(at);
     if (!is_start_code(nal)) continue;
     switch (nal_type(nal)) {
@@ -179,7 +179,7 @@ bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding,
       default:
         break;
     }
-    at += kStartCode;
+    at += kStartCodeBytes;
   }
   if (has_messages && !has_metadata) return false;
   u8* to = out.reserve(rest.size());

@@ -13,7 +13,7 @@
 namespace h264 {
 namespace {
 
-constexpr i32 kStartCode = 1;
+constexpr i32 kStartCode = 1;               // units have one
 constexpr size_t kFirstWriterBytes = 4096;  // they grow
 
 auto geometry(const SpsValues& sps) {
