@@ -1,7 +1,6 @@
 // Rows of macroblocks worked on by several threads at once, each row a little behind the one above it.
 //
-//   wavefront.run({.count = width * height, .width = width}, pool, threads, [&](const Wavefront::Piece&
-//   piece) {
+//   wavefront.run({.count = width * height, .width = width}, pool, threads, [&](const auto& piece) {
 //     for (int x = piece.first; x < piece.end; ++x) ... macroblock x of row piece.row ...
 //   });
 //
