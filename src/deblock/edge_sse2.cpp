@@ -98,7 +98,7 @@ struct LaneThresholds {
 I16x8 lane_tc0(const u8 strength[4], const EdgeThresholds& t, int lines, int first) {
   u64 word = 0;
   for (int i = 3; i >= 0; --i) word = word << 16 | static_cast<u16>(t.tc0[strength[i]]);
-  const I16x8 four = {_mm_cvtsi64_si128(static_cast<i64>(word))};
+  const I16x8 four = I16x8::from_word(word);
   const I16x8 twice = interleave_low(four, four);
   if (lines == 2) return twice;
   return first == 0 ? interleave_low32(twice, twice) : interleave_high32(twice, twice);

@@ -99,7 +99,8 @@ struct I16x8 {
   }
   static I16x8 load(const u16* a, const u16* b) { return {load_halves(a, b)}; }
 
-  // Four samples, and zeros behind them.
+  // Four lanes, and zeros behind them.
+  static I16x8 from_word(u64 word) { return {_mm_cvtsi64_si128(static_cast<i64>(word))}; }
   static I16x8 load_half(const u8* p) { return widen(_mm_loadu_si32(p)); }
   static I16x8 load_half(const u16* p) { return {_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p))}; }
 
@@ -203,6 +204,12 @@ inline I16x8 rounded_shift(I16x8 a) {
 }
 #endif
 
+// The first four lanes from the places that `Places` names, two bits for each.
+template <int Places>
+inline I16x8 shuffle_first_half(I16x8 a) {
+  return {_mm_shufflelo_epi16(a.v, Places)};
+}
+
 inline I16x8 reverse(I16x8 a) {
   const __m128i halves = _mm_shufflehi_epi16(_mm_shufflelo_epi16(a.v, 0x1B), 0x1B);
   return {_mm_shuffle_epi32(halves, 0x4E)};
@@ -216,6 +223,10 @@ struct U8x16 {
   __m128i v;
 
   static U8x16 splat(int x) { return {_mm_set1_epi8(static_cast<char>(x))}; }
+  template <class... Byte>
+  static U8x16 of(Byte... bytes) {
+    return {_mm_setr_epi8(bytes...)};
+  }
   static U8x16 load(const u8* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
   // Eight of each of two rows, or four of each of four.
   static U8x16 load(const u8* a, const u8* b) { return {load_halves(a, b)}; }

@@ -28,7 +28,7 @@ inline typename Samples::Words six_tap_pairs(Samples ab, Samples cd, Samples ef)
 // Clips the samples and puts the columns together again.
 template <class V>
 inline auto join_columns(V even, V odd) {
-  const U8x16 turns{_mm_setr_epi8(0, 8, 1, 9, 2, 10, 3, 11, 4, 12, 5, 13, 6, 14, 7, 15)};
+  const U8x16 turns = U8x16::of(0, 8, 1, 9, 2, 10, 3, 11, 4, 12, 5, 13, 6, 14, 7, 15);
   return shuffle(pack_bytes(even, odd), turns);
 }
 
@@ -98,7 +98,7 @@ struct ChromaWeights {
 
 inline void chroma_mc_8_bytes(u8* dst, const u8* src, int h, int stride, int dx, int dy) {
   const ChromaWeights weigh(dx, dy);
-  const U8x16 neighbours{_mm_setr_epi8(0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 8)};
+  const U8x16 neighbours = U8x16::of(0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 8);
   U8x16 pairs = shuffle(U8x16::load(src), neighbours);
   for (; h > 0; h -= 2, dst += 16) {
     const U8x16 next = shuffle(U8x16::load(src + stride), neighbours);
@@ -112,7 +112,7 @@ inline void chroma_mc_8_bytes(u8* dst, const u8* src, int h, int stride, int dx,
 // Two rows share a vector.
 inline void chroma_mc_4_bytes(u8* dst, const u8* src, int h, int stride, int dx, int dy) {
   const ChromaWeights weigh(dx, dy);
-  const U8x16 neighbours{_mm_setr_epi8(0, 1, 1, 2, 2, 3, 3, 4, 8, 9, 9, 10, 10, 11, 11, 12)};
+  const U8x16 neighbours = U8x16::of(0, 1, 1, 2, 2, 3, 3, 4, 8, 9, 9, 10, 10, 11, 11, 12);
   U8x16 rows = shuffle(U8x16::load(src, src), neighbours);
   for (; h > 0; h -= 2, dst += 16) {
     const u8* below = src + stride;

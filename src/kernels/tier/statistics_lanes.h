@@ -33,7 +33,7 @@ inline u32 mad_16x16_by4_bytes(const u8* block) {
   using V = Bytes<16>;
   constexpr int kBands = V::kLanes / 16;
   const typename V::Words byte_ones = V::Words::splat(0x0101), ones = V::Words::splat(1, 1);
-  const U8x16 spread{_mm_setr_epi8(0, 0, 0, 0, 4, 4, 4, 4, 8, 8, 8, 8, 12, 12, 12, 12)};
+  const U8x16 spread = U8x16::of(0, 0, 0, 0, 4, 4, 4, 4, 8, 8, 8, 8, 12, 12, 12, 12);
   auto sum = V::Sums::splat(0);
   for (int band = 0; band < 4; band += kBands, block += 64 * kBands) {
     const auto row = [&](int y) {
@@ -62,12 +62,12 @@ inline u32 row_sad_value_lanes(const u8* row, int value, int n) {
 }
 
 inline void track_partition_minima_lanes(const u16 costs[4], u16 minima[8]) {
-  const __m128i quarters = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(costs));
-  const __m128i halves =  // 0 + 2, 1 + 3, 0 + 1, 2 + 3
-      _mm_adds_epu16(_mm_shufflelo_epi16(quarters, 0x84), _mm_shufflelo_epi16(quarters, 0xDE));
-  const __m128i old = _mm_loadu_si128(reinterpret_cast<const __m128i*>(minima));
-  const __m128i gain = _mm_subs_epu16(old, _mm_unpacklo_epi64(quarters, halves));
-  _mm_storeu_si128(reinterpret_cast<__m128i*>(minima), _mm_sub_epi16(old, gain));
+  const I16x8 quarters = I16x8::load_half(costs);
+  const I16x8 halves =  // 0 + 2, 1 + 3, 0 + 1, 2 + 3
+      add_saturated_unsigned(shuffle_first_half<0x84>(quarters), shuffle_first_half<0xDE>(quarters));
+  const I16x8 old = I16x8::load(minima);
+  const I16x8 gain = subtract_saturated_unsigned(old, interleave_low64(quarters, halves));
+  (old - gain).store(minima);
 }
 
 // Rows of the transformed rows of src, one vector each. Inputs stay below 4096.
