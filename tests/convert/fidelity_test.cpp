@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <fstream>
 #include <numeric>
 
@@ -204,7 +205,8 @@ class LongFootage : public testing::Test {
 
   void SetUp() override {
     std::ifstream file("/usr/share/doc/opencv-doc/examples/data/vtest.avi", std::ios::binary);
-    if (!file) GTEST_SKIP() << "no footage";
+    if (!file && !std::getenv("CI")) GTEST_SKIP() << "opencv-doc isn't installed";
+    ASSERT_TRUE(file) << "opencv-doc isn't installed";
     footage_.assign(std::istreambuf_iterator<char>(file), {});
   }
 
