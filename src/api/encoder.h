@@ -45,21 +45,12 @@ class CVideoEncoderAVC {
   EncoderState GetState() const { return state_; }
 
   void GetDefaultSettings(EncSettings& settings, PictureFormat& format) const;
-  // Settings as text: 0, or -1 for a file or an entry that can't be used.
-  int ReadSettingsFile(const char* name, const SettingsRecords& records) const;
-  int ReadSettingsArgs(const char* const* arguments, const SettingsRecords& records) const;
-  int WriteSettingsFile(const char* name, const SettingsRecords& records) const;
-  // Corrects the record once. 0, or -3 when another check would still change it.
-  int CheckSettings(EncSettings& settings, const PictureFormat& format) const;
   // Both correct the records in place; 0, or -1 when they can't be used.
   int SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links);
   int UpdateSettings(EncSettings& settings, PictureFormat& format);
   // Whether a running session can go over to their rate. Says why when it can't.
   bool CanReachRate(EncSettings settings, const PictureFormat& format) const;
   SettingsCopy GetSettings() const;
-  // Trades speed for quality as settings.PerformanceLevel says (0 fastest, 15). 1: switched off, nothing
-  // done.
-  int ApplyPerformanceLevel(EncSettings& settings, const PictureFormat& format) const;
   int SetConfigData(const u8* bytes, int count);  // the settings-information block: 0, -1 or 2
 
   // 0; 2 when memory ran out; another value when a part couldn't start. Close after a failure.
@@ -82,6 +73,18 @@ class CVideoEncoderAVC {
   void AdvanceParameterSetIds();
 
   void GetStatistics(EncoderStatistics& out) const;  // times in milliseconds
+
+  // ---- No exported function reaches these, nor what they alone call ----
+
+  // Settings as text: 0, or -1 for a file or an entry that can't be used.
+  int ReadSettingsFile(const char* name, const SettingsRecords& records) const;
+  int ReadSettingsArgs(const char* const* arguments, const SettingsRecords& records) const;
+  int WriteSettingsFile(const char* name, const SettingsRecords& records) const;
+  // Corrects the record once. 0, or -3 when another check would still change it.
+  int CheckSettings(EncSettings& settings, const PictureFormat& format) const;
+  // Trades speed for quality as settings.PerformanceLevel says (0 fastest, 15). 1: switched off, nothing
+  // done.
+  int ApplyPerformanceLevel(EncSettings& settings, const PictureFormat& format) const;
   // A summary, or one line of progress when the settings say so. 1: no file.
   int PrintSummary(std::FILE* file) const;
 

@@ -19,7 +19,7 @@ struct FormatDescription {
   PlaneContent content[4] = {PlaneContent::None, PlaneContent::None, PlaneContent::None, PlaneContent::None};
   int plane_count = 0;
   u8 pixel_group = 0;          // pixels of a packing unit of a packed format
-  u16 component_mask[4] = {};  // component_bit of what an interleaved plane holds
+  u16 component_mask[4] = {};  // component_bit of what an interleaved plane holds; no conversion asks for it
   bool depth_exempt = false;   // the depth isn't compared with another format's
   struct {
     u8 vertical, horizontal;
@@ -29,7 +29,7 @@ struct FormatDescription {
   struct {
     u8 bytes, pixels;
   } group[4] = {};      // so many pixels take so many bytes of the plane
-  u8 row_mask[4] = {};  // rows begin at multiples of mask + 1 bytes
+  u8 row_mask[4] = {};  // rows begin at multiples of mask + 1 bytes; no conversion asks for it
   u32 minimum[4] = {}, maximum[4] = {};
 
   bool is_full_range() const { return minimum[0] == 0; }

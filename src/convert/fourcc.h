@@ -55,7 +55,7 @@ struct PlaneLayout {
   i32 stride[4] = {};
   i64 offset[4] = {};
   i64 size = 0;
-  i32 plane_height[4] = {};
+  i32 plane_height[4] = {};  // rows; the converter has its own
 };
 
 // stride: of plane 0, 0 for the format's own. Returns 0, or 1 for a format or size without a layout.

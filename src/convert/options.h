@@ -1,4 +1,7 @@
 // What a caller may ask of a conversion besides the two pictures. The defaults ask for nothing.
+//
+// The encoder asks for deinterlacing, slices and a pool. No exported function reaches the rest: brightness,
+// sharpness, masks, margins and all the others.
 #pragma once
 
 #include "runtime/types.h"

@@ -31,8 +31,6 @@ class CDPBQueue {
   // they became free, and each stored picture puts another one in line.
   void StorePicture(DpbPicture& picture, const MarkingCommand* commands);
 
-  int reference_count() const { return static_cast<int>(references_.size()); }
-
  private:
   struct PlaneSet;
 

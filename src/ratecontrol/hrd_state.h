@@ -56,7 +56,7 @@ class HRD_State {
   bool IsCbr() const { return cbr_; }
   i64 GetFullness() const { return fullness_; }  // just after the last removal; below 0: it came too late
   double GetFullnessRatio() const { return enabled_ ? double(fullness_) / cpb_size_ : 0; }
-  i64 GetTargetFullness() const { return target_fullness_; }
+  i64 GetTargetFullness() const { return target_fullness_; }  // no exported function reaches it
   i64 GetCpbSize() const { return cpb_size_; }
   i64 GetBitRate() const { return bit_rate_; }
   i64 GetAverageBitRate() const { return average_bit_rate_; }

@@ -29,7 +29,6 @@ class RateControl {
   // Returns the picture's QP. `forced`: a replay, the context's QP holds.
   virtual int BeginPicture(EncFrameContext& context, bool forced) = 0;
   void ResetMbStats() { stats_ = {}; }
-  int InitMbStats(RcMbStats& slice) const;  // empties a slice's sums; returns the picture's QP
   void AddMbStats(const RcMbStats& slice);
   void SetHeaderBits(i64 bits) { header_bits_ = bits; }  // of the access unit, before its slices
 
@@ -51,8 +50,6 @@ class RateControl {
 
   // Bits that went out beside what EndPicture was told: a filler unit that came out larger than asked for.
   void AddSpentBits(i64 bits);
-  // The same for what the pictures weigh in the model: see GetPlannedBits.
-  virtual void AddPlannedBits(double) {}
 
   // ---- Questions ----
   bool IsPictureOpen() const { return picture_open_; }  // BeginPicture was called since Init
@@ -63,30 +60,31 @@ class RateControl {
   i32 GetInitialCpbRemovalDelayOffset(const EncFrameContext& context) const;
   void GetVbvFullness(i32& before, i32& after) const;  // in the settings' units
   i32 GetCpbFullnessBits() const { return static_cast<i32>(hrd_.GetFullness()); }
-  RateMode GetBitRateMode() const { return settings().rate_mode(); }
   virtual bool IsCbr() const { return false; }
   virtual bool IsVbr() const { return false; }
   virtual bool IsHrdEnabled() const { return false; }
   virtual bool GetUnderflowFlag() const { return false; }  // the buffer runs dry even at the largest QP
   virtual i32 GetBudgetPadBytes() const { return 0; }      // fixed-size pictures: bytes up to the budget
   virtual void SetBudgetPadBytes(i64) {}
+  // Why the second pass runs as a first, after Init; why statistics are lost, after EndPicture. Told once.
+  virtual const char* TakeStatisticsError() { return nullptr; }
+  const HRD_State& GetHrdState() const { return hrd_; }
+
+  // ---- No exported function reaches these ----
+  int InitMbStats(RcMbStats& slice) const;  // empties a slice's sums; returns the picture's QP
+  RateMode GetBitRateMode() const { return settings().rate_mode(); }
+  double GetSpentBits() const { return spent_bits_; }
+  i64 GetMaxPictureBytes() const { return max_picture_bytes_; }  // by the level; 0: no limit
+  void SetHrdState(const HRD_State& state) { hrd_ = state; }
+  virtual double GetPlannedBits() const { return 0; }  // the pictures so far: bits x scale / complexity^0.6
+  virtual void AddPlannedBits(double) {}
   // Share of the budget that the last fixed-size picture left.
   virtual double GetDrift() const { return 0; }
   virtual void SetDrift(double) {}
-
   virtual i32 GetPassNumber() const { return 0; }
   // What the first pass recorded. Its pictures go by display order, fields singly; null for any other number.
   virtual i32 GetStatsRecordCount() const { return 0; }
   virtual const RcPictureRecord* GetStatsRecord(i32) const { return nullptr; }
-  // Why the second pass runs as a first, after Init; why statistics are lost, after EndPicture. Told once.
-  virtual const char* TakeStatisticsError() { return nullptr; }
-
-  double GetSpentBits() const { return spent_bits_; }
-  virtual double GetPlannedBits() const { return 0; }  // the pictures so far: bits x scale / complexity^0.6
-  i64 GetMaxPictureBytes() const { return max_picture_bytes_; }  // by the level; 0: no limit
-  const HRD_State& GetHrdState() const { return hrd_; }
-  void SetHrdState(const HRD_State& state) { hrd_ = state; }
-  const RcPictureRecord& GetRecord() const { return record_; }  // of the picture begun last
 
  protected:
   void OpenPicture(EncFrameContext& context);  // fills the record

@@ -37,7 +37,7 @@ struct PreviewRequest {
   i32 width = 0, height = 0;
   i32 chroma_format = 1;  // 1 4:2:0, 2 4:2:2, 3 4:4:4
   i32 bit_depth = 8;
-  i32 matrix_coefficients = 0;
+  i32 matrix_coefficients = 0;  // of the stream; no conversion asks for it
   i32 full_range = 0;
   i32 progressive = 1;
   void* converter = nullptr;  // ConverterContext

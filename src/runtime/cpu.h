@@ -37,7 +37,7 @@ inline u32 test_cpu_flags(const CpuInfo& info, u32 mask) { return info.flags & m
 // The tier of a processor record: pass one whose flags are limited by SimdLevelMask[cpu_opt].
 SimdTier simd_tier(const CpuInfo& info);
 
-// The tier that `cpu_opt` (0 to 9) gives on this processor.
+// The tier that `cpu_opt` (0 to 9) gives on this processor. Only tests ask so.
 SimdTier simd_tier(int cpu_opt);
 
 // Whether the processor knows PREFETCHW.

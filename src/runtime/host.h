@@ -54,7 +54,7 @@ PrinterTable host_printers(HostResourceCallback get_rc, CExtAllacator allocator)
 // The default printer of errors, warnings and notes: one line on standard error, cut at 510 bytes.
 void debug_output_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// Throws std::bad_alloc in place of a null result.
+// Throws std::bad_alloc in place of a null result. No exported function reaches it: see make_host.
 void* allocate_or_throw(size_t size, AllocFunction alloc);
 
 // A block on a 64-byte boundary, null when the allocation fails. A null function stands for the heap, whose

@@ -257,14 +257,6 @@ struct EncSettings {
   i32 MaxPicAverageLightLevel;  // content light level
 
   RateMode rate_mode() const { return static_cast<RateMode>(RCMode); }
-
-  // Access by word number; 64-bit values take two words, low word first.
-  i32 word(int n) const {
-    i32 value;
-    std::memcpy(&value, reinterpret_cast<const char*>(this) + 4 * n, 4);
-    return value;
-  }
-  void set_word(int n, i32 value) { std::memcpy(reinterpret_cast<char*>(this) + 4 * n, &value, 4); }
 };
 
 static_assert(sizeof(EncSettings) == 4 * EncSettings::kWords);

@@ -2,6 +2,8 @@
 //
 // Keys may be written in any case, "=" stands alone. A number is decimal, in a file also hexadecimal (0x...).
 // A value with blanks or commas stands in double quotes. One of #;|> starts a comment, wherever it stands.
+//
+// No exported function reaches these operations.
 #pragma once
 
 #include "settings/enc_settings.h"
