@@ -1,6 +1,11 @@
 // Codes a Y4M clip with the library, as a host would: the public headers and the exported functions alone.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
+#include <cmath>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -8,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "host.h"
@@ -35,9 +41,40 @@ struct Options : CommonOptions {
   int preset = -1;
   int frames = std::numeric_limits<int>::max();
   std::string recon;
+
+  bool sets(const std::string& field) const {
+    return std::any_of(fields.begin(), fields.end(), [&](const FieldValue& f) { return f.field == field; });
+  }
 };
 
 // ---- The clip ----
+
+struct Ratio {
+  int64_t over = 0, under = 0;  // 0 under 0: unknown
+
+  double value() const { return double(over) / under; }
+  bool known() const { return over > 0 && under > 0; }
+};
+
+Ratio read_ratio(const char* text) {
+  char* colon = nullptr;
+  const int64_t over = std::strtoll(text, &colon, 10);
+  const Ratio ratio{over, *colon == ':' ? std::strtoll(colon + 1, nullptr, 10) : 0};
+  return ratio.known() ? ratio : Ratio{};
+}
+
+// In lowest terms. Where one is beyond `most`, the nearest ratio on the way there (by continued fractions).
+Ratio shorten(Ratio ratio, int64_t most) {
+  Ratio last{0, 1}, best{1, 0};
+  while (ratio.under != 0) {
+    const int64_t whole = ratio.over / ratio.under;
+    const Ratio next{whole * best.over + last.over, whole * best.under + last.under};
+    if (std::max(next.over, next.under) > most) break;
+    last = std::exchange(best, next);
+    ratio = {ratio.under, ratio.over % ratio.under};
+  }
+  return best;
+}
 
 struct Sampling {
   const char* name;  // in a Y4M header
@@ -56,6 +93,7 @@ struct Planar {
   int depth = 8;
 
   int planes() const { return sampling.across ? 3 : 1; }
+  bool wide_chroma() const { return sampling.down == 1; }
   int32_t stride(int plane) const { return width / (plane ? sampling.across : 1) * (depth > 8 ? 2 : 1); }
   size_t offset(int plane) const {
     size_t bytes = 0;
@@ -71,13 +109,15 @@ struct Planar {
 
 struct Clip : Planar {
   std::FILE* file = nullptr;
-  double rate = 25;
-  int interlace = 0;  // as in the settings
+  Ratio rate;    // frames a second
+  Ratio aspect;  // of a pixel, as wide as high
+  bool interlaced = false;
   bool top_field_first = true;
   bool full_range = false;
+  std::string fault;  // why the clip ended too early
 
   void open(const std::string& name);
-  bool read(std::vector<uint8_t>& samples);
+  bool read(std::vector<uint8_t>& samples);  // false at the end
   std::optional<uint64_t> frames_left() const;
   InputVideoFrame describe(uint8_t* samples) const;
 };
@@ -108,7 +148,6 @@ void Clip::open(const std::string& name) {
     throw Failure(name + " is not a Y4M clip");
   for (char* token = std::strtok(line + 10, " \n"); token; token = std::strtok(nullptr, " \n")) {
     const char* value = token + 1;
-    int a = 0, b = 0;
     switch (token[0]) {
       case 'W':
         width = read_size(value);
@@ -117,10 +156,15 @@ void Clip::open(const std::string& name) {
         height = read_size(value);
         break;
       case 'F':
-        if (std::sscanf(value, "%d:%d", &a, &b) == 2 && a > 0 && b > 0) rate = double(a) / b;
+        rate = read_ratio(value);
+        break;
+      case 'A':
+        aspect = read_ratio(value);
         break;
       case 'I':
-        interlace = *value == 't' || *value == 'b' ? 2 : 0;
+        if (*value == 'm')
+          throw Failure("the input mixes interlaced and other frames, which isn't supported");
+        interlaced = *value == 't' || *value == 'b';
         top_field_first = *value != 'b';
         break;
       case 'C':
@@ -141,15 +185,18 @@ void Clip::open(const std::string& name) {
 
 bool Clip::read(std::vector<uint8_t>& samples) {
   char line[256];
-  if (!std::fgets(line, sizeof line, file)) {
-    if (std::ferror(file)) throw Failure(std::string("the input can't be read: ") + std::strerror(errno));
-    return false;
-  }
-  if (std::strncmp(line, "FRAME", 5) != 0) throw Failure("the input is damaged: a frame header is missing");
   samples.resize(frame_bytes());
-  if (std::fread(samples.data(), 1, samples.size(), file) != samples.size())
-    throw Failure("the input ends in the middle of a frame");
-  return true;
+  if (!std::fgets(line, sizeof line, file)) {
+    if (!std::ferror(file)) return false;
+  } else if (std::strncmp(line, "FRAME", 5) != 0 || !std::strchr(line, '\n')) {
+    fault = "the input is damaged: a frame header is missing";
+    return false;
+  } else if (std::fread(samples.data(), 1, samples.size(), file) == samples.size()) {
+    return true;
+  }
+  fault = std::ferror(file) ? std::string("the input can't be read: ") + std::strerror(errno)
+                            : "the input ends in the middle of a frame";
+  return false;
 }
 
 std::optional<uint64_t> Clip::frames_left() const {
@@ -223,47 +270,152 @@ class ReconWriter {
 
 // ---- Settings ----
 
-constexpr int kChroma420 = 2, kChroma422 = 3;  // chroma_format
-constexpr int kFullToVideoRange = 1;           // convert_pixel_range
+constexpr int kProgressive = 0, kFieldPictures = 1, kMbaff = 2;  // interlace_mode
+constexpr int kChroma420 = 2, kChroma422 = 3;                    // chroma_format
+constexpr int kFullToVideoRange = 1;                             // convert_pixel_range
 constexpr int kMaxStreamDepth = 10;
 
-// The check of the settings will say what is wrong with a value that is no size.
-int wanted_size(const Options& options, const std::string& field, int size) {
-  for (const auto& [name, value] : options.fields)
-    if (const long wanted = std::strtol(value.c_str(), nullptr, 10);
-        name == field && wanted > 0 && wanted <= kMaxSize)
-      size = static_cast<int>(wanted);
-  return size;
+// What a preset is asked for. Level, bit rate and more follow from it.
+struct Request {
+  int preset;
+  int width, height;
+  double rate;
+  int interlace_mode;
+};
+
+Request make_request(const Options& options, const Clip& clip) {
+  constexpr int kHigh = 5, kHigh10 = 6, kHigh422 = 7;
+  OutVideoSettings wanted = {};
+  set_fields(wanted, options.fields);
+  // The check of the settings will say what is wrong with a value that is no size.
+  const auto size = [](int wish, int own) { return wish > 0 && wish <= kMaxSize ? wish : own; };
+  const bool deinterlaced = wanted.deinterlacing_mode >= 1 && wanted.deinterlacing_mode <= 3;
+
+  Request r;
+  r.preset = options.preset >= 0  ? options.preset
+             : clip.wide_chroma() ? kHigh422
+             : clip.depth > 8     ? kHigh10
+                                  : kHigh;
+  r.width = size(wanted.def_horizontal_size, clip.width);
+  r.height = size(wanted.def_vertical_size, clip.height);
+  r.rate = wanted.frame_rate > 0 ? wanted.frame_rate : clip.rate.value();
+  r.interlace_mode = options.sets("interlace_mode")     ? wanted.interlace_mode
+                     : clip.interlaced && !deinterlaced ? kMbaff
+                                                        : kProgressive;
+  return r;
 }
 
-// The stream comes as near to the clip as a stream can, unless the options say otherwise. The library
-// converts.
-OutVideoSettings make_settings(const Options& options, const Clip& clip) {
-  constexpr int kHigh = 5, kHigh10 = 6, kHigh422 = 7;
-  const bool wide_chroma = clip.sampling.down == 1;
-  const int preset = options.preset >= 0 ? options.preset
-                     : wide_chroma       ? kHigh422
-                     : clip.depth > 8    ? kHigh10
-                                         : kHigh;
+// The stream gets the clip's depth and chroma where the preset allows them. Else the library converts.
+void take_samples(OutVideoSettings& settings, const Clip& clip) {
+  const auto change = [&](auto apply) {
+    OutVideoSettings changed = settings;
+    apply(changed);
+    if (h264OutVideoChkSettings(silence, &changed, 0) != 1) apply(settings);
+  };
+  change([&](OutVideoSettings& s) {
+    s.bit_depth_luma = s.bit_depth_chroma = std::min(clip.depth, kMaxStreamDepth);
+  });
+  change([&](OutVideoSettings& s) { s.chroma_format = clip.wide_chroma() ? kChroma422 : kChroma420; });
+}
+
+// Nothing when the preset refuses the request. It may change the size and the interlace_mode.
+std::optional<OutVideoSettings> fill(const Request& r, const Options& options, const Clip& clip,
+                                     HostResourceCallback printers, const char** name = nullptr) {
   OutVideoSettings settings;
   std::memset(&settings, 0, sizeof settings);
-  const char* name = "";
-  // Level and bit rate follow from the size that is coded.
-  const int width = wanted_size(options, "def_horizontal_size", clip.width);
-  const int height = wanted_size(options, "def_vertical_size", clip.height);
-  if (h264OutVideoDefaultSettings(preset, width, height, clip.rate, clip.interlace, resources, &settings,
-                                  &name) == 1)
-    throw Failure("preset " + std::to_string(preset) + " can't be used for this clip");
-  if (settings.video_type != preset)
-    throw Failure("there is no preset " + std::to_string(preset) + ", see --list-presets");
-  if (!options.quiet) print_line("Preset %d: %s", preset, name);
+  if (h264OutVideoDefaultSettings(r.preset, r.width, r.height, r.rate, r.interlace_mode, printers, &settings,
+                                  name) == 1)
+    return std::nullopt;
   // It corrects in silence whatever the preset refuses, so it comes before all changes.
   if (options.performance) h264OutVideoPerformance(&settings, *options.performance, 0, 0);
-  settings.bit_depth_luma = settings.bit_depth_chroma = std::min(clip.depth, kMaxStreamDepth);
-  settings.chroma_format = wide_chroma ? kChroma422 : kChroma420;
+  take_samples(settings, clip);
+  set_fields(settings, options.fields);
+  return settings;
+}
+
+// Where the height or the rows of chroma change, only field pictures keep the fields apart.
+bool mixes_fields(const OutVideoSettings& s, const Clip& clip) {
+  const bool same_chroma = !clip.sampling.down || clip.wide_chroma() == (s.chroma_format == kChroma422);
+  return s.interlace_mode != kFieldPictures && (s.def_vertical_size != clip.height || !same_chroma);
+}
+
+// MBAFF where it serves: some presets only have field pictures.
+int choose_interlace_mode(Request r, const Options& options, const Clip& clip) {
+  for (const int mode : {kMbaff, kFieldPictures}) {
+    r.interlace_mode = mode;
+    const auto settings = fill(r, options, clip, silence);
+    if (settings && settings->interlace_mode == mode && !mixes_fields(*settings, clip)) return mode;
+  }
+  return kMbaff;
+}
+
+Failure wrong_rate(const Request& r, const OutVideoSettings& s) {
+  char text[100];
+  std::snprintf(text, sizeof text, "preset %d takes %g frames a second, not %g", r.preset,
+                double(s.time_scale) / s.num_units_in_tick, r.rate);
+  return Failure(text);
+}
+
+// The rate to the last digit: `frame_rate` alone is read to two decimals.
+void keep_rate(OutVideoSettings& settings, Request r, const Options& options, const Clip& clip) {
+  constexpr int kMostUnits = 27000000;
+  r.rate = 1;
+  if (!fill(r, options, clip, silence)) return;  // the preset has rates of its own, and has set one
+  const Ratio rate = shorten(clip.rate, kMostUnits);
+  settings.frame_rate = rate.value();
+  settings.time_scale = static_cast<int32_t>(rate.over);
+  settings.num_units_in_tick = static_cast<int32_t>(rate.under);
+}
+
+// The picture keeps its shape at any size.
+void keep_shape(OutVideoSettings& settings, const Clip& clip) {
+  constexpr int kMostAspect = 65535;
+  constexpr double kRounding = 0.005;  // of a size in whole pixels
+  constexpr uint32_t kVuiChosen = 1, kVuiAspectRatio = 2;
+  const bool scaled = settings.def_horizontal_size != clip.width || settings.def_vertical_size != clip.height;
+  if (!clip.aspect.known() && !scaled) return;  // what the preset says is the best guess
+  const Ratio pixel = clip.aspect.known() ? shorten(clip.aspect, kMostAspect) : Ratio{1, 1};
+  const Ratio aspect = shorten({pixel.over * clip.width * settings.def_vertical_size,
+                                pixel.under * clip.height * settings.def_horizontal_size},
+                               kMostAspect);
+  if (std::abs(aspect.value() * settings.sar_height / settings.sar_width - 1) < kRounding) return;
+  settings.sar_width = static_cast<int32_t>(aspect.over);
+  settings.sar_height = static_cast<int32_t>(aspect.under);
+  if (settings.vui_presentation & kVuiChosen) settings.vui_presentation |= kVuiAspectRatio;
+}
+
+// The stream comes as near to the clip as the preset allows, unless the options say otherwise.
+OutVideoSettings make_settings(const Options& options, const Clip& clip) {
+  Request request = make_request(options, clip);
+  const bool has_fields = request.interlace_mode != kProgressive && !options.sets("interlace_mode");
+  if (has_fields) request.interlace_mode = choose_interlace_mode(request, options, clip);
+  const char* name = "";
+  auto filled = fill(request, options, clip, resources, &name);
+  if (!filled) {
+    Request any_rate = request;
+    any_rate.rate = 0;
+    if ((filled = fill(any_rate, options, clip, silence))) throw wrong_rate(request, *filled);
+    throw Failure("preset " + std::to_string(request.preset) + " can't be used for this clip");
+  }
+  OutVideoSettings& settings = *filled;
+  if (settings.video_type != request.preset)
+    throw Failure("there is no preset " + std::to_string(request.preset) + ", see --list-presets");
+  if (!options.quiet) print_line("Preset %d: %s", request.preset, name);
+  if (has_fields && mixes_fields(settings, clip))
+    throw Failure(
+        "the clip's fields would be mixed, since the preset has no field pictures of this size: "
+        "set interlace_mode to mix them, or deinterlacing_mode");
+
   if (!clip.top_field_first) settings.field_order = 1;
   if (clip.full_range) settings.convert_pixel_range = kFullToVideoRange;
+  const bool own_rate = !options.sets("frame_rate") && !options.sets("time_scale");
+  if (own_rate) keep_rate(settings, request, options, clip);
+  if (!options.sets("sar_width") && !options.sets("sar_height")) keep_shape(settings, clip);
   apply_fields(settings, options.fields);
+  constexpr double kSameRate = 1e-5;
+  if (own_rate &&
+      std::abs(settings.time_scale / clip.rate.value() / settings.num_units_in_tick - 1) > kSameRate)
+    throw wrong_rate(request, settings);
   return settings;
 }
 
@@ -316,10 +468,33 @@ void follow_progress(FileStream& stream, const Options& options, const Clip& cli
   stream.on_picture = [&stream, total] { show_progress(std::to_string(stream.frames) + total + " frames"); };
 }
 
+volatile std::sig_atomic_t g_stopped = 0;
+int g_input = -1, g_end_of_file = -1;
+
+// The first signal ends the clip, also where the program waits for more of it. The second ends the program.
+void end_clip(int) {
+  g_stopped = 1;
+  std::signal(SIGINT, SIG_DFL);
+  std::signal(SIGTERM, SIG_DFL);
+  dup2(g_end_of_file, g_input);
+}
+
+void end_clip_on_signal(const Clip& clip) {
+  g_input = fileno(clip.file);
+  g_end_of_file = open("/dev/null", O_RDONLY | O_CLOEXEC);
+  for (const int signal : {SIGINT, SIGTERM})
+    if (std::signal(signal, end_clip) == SIG_IGN) std::signal(signal, SIG_IGN);
+}
+
 void encode(const Options& options) {
   set_talk(options.quiet ? Talk::Errors : Talk::Everything);
   Clip clip;
   clip.open(options.input);
+  if (!clip.rate.known()) {
+    clip.rate = {25, 1};
+    if (!options.quiet)
+      print_line("The clip doesn't tell its frame rate: it is coded with 25 frames a second");
+  }
   const OutVideoSettings settings = make_settings(options, clip);
   refuse_same_file(options.recon, clip.file, "the input");  // before the output is emptied
   FileStream stream(options.output, clip.file);
@@ -331,19 +506,25 @@ void encode(const Options& options) {
   }
 
   const Encoder encoder = start_encoder(settings, stream);
+  end_clip_on_signal(clip);
   std::vector<uint8_t> samples;
   long count = 0;
   for (; count != options.frames && clip.read(samples); ++count) {
     const uintptr_t word = recon ? reinterpret_cast<uintptr_t>(recon->next(count)) : 0;
     InputVideoFrame frame = clip.describe(samples.data());
-    if (h264OutVideoPutFrameV(encoder.get(), &frame, recon ? H264_FRAME_RECON_PREVIEW : 0, &word) != 0)
-      throw Failure(stream.failed ? "the output can't be written"
-                                  : "frame " + std::to_string(count) + " was refused");
+    if (h264OutVideoPutFrameV(encoder.get(), &frame, recon ? H264_FRAME_RECON_PREVIEW : 0, &word) != 0) {
+      stream.check();
+      throw Failure("frame " + std::to_string(count) + " was refused");
+    }
   }
-  if (count == 0 && options.frames != 0) throw Failure("the input has no frames");
-  if (h264OutVideoDone(encoder.get(), 0) != 0) throw Failure("the session didn't end well");
+  // What was read of a clip that broke off is a stream too.
+  const bool done = h264OutVideoDone(encoder.get(), 0) == 0;
   stream.close();
+  if (!done) throw Failure("the session didn't end well");
   if (recon && !recon->flush()) throw Failure("the reconstructed pictures can't be written");
+  if (g_stopped) throw Failure("stopped after " + std::to_string(count) + " frames");
+  if (!clip.fault.empty()) throw Failure(clip.fault + ", after " + std::to_string(count) + " whole frames");
+  if (count == 0 && options.frames != 0) throw Failure("the input has no frames");
 }
 
 }  // namespace

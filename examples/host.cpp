@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <csignal>
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
@@ -120,6 +121,7 @@ FieldValue parse_field_value(const std::string& text) {
 }  // namespace
 
 int run_program(const char* name, const std::function<void()>& work) {
+  std::signal(SIGPIPE, SIG_IGN);  // a closed pipe is an output that can't be written
   try {
     work();
     return 0;
@@ -195,10 +197,14 @@ FileStream::FileStream(const std::string& name, std::FILE* input) : file(open_ou
   functions = &kFunctions;
 }
 
+void FileStream::check() const {
+  if (failed) throw Failure("the output can't be written");
+}
+
 void FileStream::close() {
   if (std::fflush(file) != 0) failed = true;
   if (file != stdout && std::fclose(file) != 0) failed = true;
-  if (failed) throw Failure("the output can't be written");
+  check();
 }
 
 // ---- The command line ----
@@ -245,8 +251,12 @@ int CommandLine::number(int maximum) {
 
 // ---- The encoder ----
 
-void apply_fields(OutVideoSettings& settings, const FieldValues& fields) {
+void set_fields(OutVideoSettings& settings, const FieldValues& fields) {
   for (const auto& [field, value] : fields) set_field(settings, field, value);
+}
+
+void apply_fields(OutVideoSettings& settings, const FieldValues& fields) {
+  set_fields(settings, fields);
   // Without H264_CHECK_CORRECT: nobody gets other settings than the ones that were asked for.
   if (h264OutVideoChkSettings(resources, &settings, 0) == 1) throw Failure("the settings were refused");
 }

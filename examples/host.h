@@ -48,7 +48,8 @@ struct FileStream : OutputStream {
   static constexpr uint32_t kChunk = 1 << 16;
 
   FileStream(const std::string& name, std::FILE* input);
-  void close();
+  void check() const;  // fails when the output couldn't be written
+  void close();        // too
 
   std::FILE* file = nullptr;
   std::atomic<bool> failed{false};  // the library writes from its own thread
@@ -93,7 +94,8 @@ class CommandLine {
 
 // ---- The encoder ----
 
-// Changes the settings, and has the library check them.
+void set_fields(OutVideoSettings& settings, const FieldValues& fields);
+// The same, and has the library check the settings.
 void apply_fields(OutVideoSettings& settings, const FieldValues& fields);
 
 struct HandleDelete {
