@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
 #include <csignal>
 #include <cstdio>
@@ -13,10 +12,10 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "host.h"
+#include "y4m.h"
 
 namespace {
 
@@ -29,13 +28,6 @@ constexpr char kUsage[] =
     "  --recon FILE        write the reconstructed pictures, planar, in display order\n";
 
 constexpr int kPresets = 136;
-constexpr int kMaxSize = 16384;
-
-uint32_t fourcc(const char* text) {
-  uint32_t code = 0;
-  for (int i = 3; i >= 0; --i) code = code << 8 | static_cast<uint8_t>(text[i]);
-  return code;
-}
 
 struct Options : CommonOptions {
   int preset = -1;
@@ -46,172 +38,6 @@ struct Options : CommonOptions {
     return std::any_of(fields.begin(), fields.end(), [&](const FieldValue& f) { return f.field == field; });
   }
 };
-
-// ---- The clip ----
-
-struct Ratio {
-  int64_t over = 0, under = 0;  // 0 under 0: unknown
-
-  double value() const { return double(over) / under; }
-  bool known() const { return over > 0 && under > 0; }
-};
-
-Ratio read_ratio(const char* text) {
-  char* colon = nullptr;
-  const int64_t over = std::strtoll(text, &colon, 10);
-  const Ratio ratio{over, *colon == ':' ? std::strtoll(colon + 1, nullptr, 10) : 0};
-  return ratio.known() ? ratio : Ratio{};
-}
-
-// In lowest terms. Where one is beyond `most`, the nearest ratio on the way there (by continued fractions).
-Ratio shorten(Ratio ratio, int64_t most) {
-  Ratio last{0, 1}, best{1, 0};
-  while (ratio.under != 0) {
-    const int64_t whole = ratio.over / ratio.under;
-    const Ratio next{whole * best.over + last.over, whole * best.under + last.under};
-    if (std::max(next.over, next.under) > most) break;
-    last = std::exchange(best, next);
-    ratio = {ratio.under, ratio.over % ratio.under};
-  }
-  return best;
-}
-
-struct Sampling {
-  const char* name;  // in a Y4M header
-  int across, down;  // pixels that share their chroma; 0 without chroma
-  const char* code;  // FOURCC at 8 bits
-  const char* deep;  // its first half above; the depth is the second
-};
-constexpr Sampling k420 = {"420", 2, 2, "I420", "X0"}, k422 = {"422", 2, 1, "I422", "X2"};
-constexpr Sampling kSamplings[] = {
-    k420, k422, {"444", 1, 1, "I444", "X4"}, {"411", 4, 1, "411P", nullptr}, {"mono", 0, 0, "GRAY", " Y"}};
-
-// Pictures whose planes follow each other without gaps: Y, Cb, Cr.
-struct Planar {
-  int width = 0, height = 0;
-  Sampling sampling = k420;
-  int depth = 8;
-
-  int planes() const { return sampling.across ? 3 : 1; }
-  bool wide_chroma() const { return sampling.down == 1; }
-  int32_t stride(int plane) const { return width / (plane ? sampling.across : 1) * (depth > 8 ? 2 : 1); }
-  size_t offset(int plane) const {
-    size_t bytes = 0;
-    for (int i = 0; i < plane; ++i) bytes += size_t(stride(i)) * (height / (i ? sampling.down : 1));
-    return bytes;
-  }
-  size_t frame_bytes() const { return offset(planes()); }
-  uint32_t format() const {
-    if (depth == 8) return fourcc(sampling.code);
-    return fourcc((sampling.deep + std::to_string(depth / 10) + std::to_string(depth % 10)).c_str());
-  }
-};
-
-struct Clip : Planar {
-  std::FILE* file = nullptr;
-  Ratio rate;    // frames a second
-  Ratio aspect;  // of a pixel, as wide as high
-  bool interlaced = false;
-  bool top_field_first = true;
-  bool full_range = false;
-  std::string fault;  // why the clip ended too early
-
-  void open(const std::string& name);
-  bool read(std::vector<uint8_t>& samples);  // false at the end
-  std::optional<uint64_t> frames_left() const;
-  InputVideoFrame describe(uint8_t* samples) const;
-};
-
-void read_colour(Clip& clip, std::string colour) {
-  if (colour == "420jpeg" || colour == "420mpeg2" || colour == "420paldv") colour = "420";
-  for (const Sampling& sampling : kSamplings)
-    for (int depth = 8; depth <= (sampling.deep ? 16 : 8); ++depth) {
-      const std::string bits = depth == 8 ? "" : (sampling.across ? "p" : "") + std::to_string(depth);
-      if (colour != sampling.name + bits) continue;
-      clip.sampling = sampling;
-      clip.depth = depth;
-      return;
-    }
-  throw Failure("the input's colour format C" + colour +
-                " isn't supported: 4:2:0, 4:2:2, 4:4:4 and mono with 8 to 16 bits are, and 4:1:1");
-}
-
-int read_size(const char* text) {
-  return static_cast<int>(
-      std::clamp<long>(std::strtol(text, nullptr, 10), 0, std::numeric_limits<int>::max()));
-}
-
-void Clip::open(const std::string& name) {
-  file = open_input(name);
-  char line[512];
-  if (!std::fgets(line, sizeof line, file) || std::strncmp(line, "YUV4MPEG2 ", 10) != 0)
-    throw Failure(name + " is not a Y4M clip");
-  for (char* token = std::strtok(line + 10, " \n"); token; token = std::strtok(nullptr, " \n")) {
-    const char* value = token + 1;
-    switch (token[0]) {
-      case 'W':
-        width = read_size(value);
-        break;
-      case 'H':
-        height = read_size(value);
-        break;
-      case 'F':
-        rate = read_ratio(value);
-        break;
-      case 'A':
-        aspect = read_ratio(value);
-        break;
-      case 'I':
-        if (*value == 'm')
-          throw Failure("the input mixes interlaced and other frames, which isn't supported");
-        interlaced = *value == 't' || *value == 'b';
-        top_field_first = *value != 'b';
-        break;
-      case 'C':
-        read_colour(*this, value);
-        break;
-      case 'X':
-        full_range |= std::strcmp(value, "COLORRANGE=FULL") == 0;
-        break;
-      default:
-        break;
-    }
-  }
-  if (width < 2 || height < 2 || width > kMaxSize || height > kMaxSize ||
-      width % std::max(sampling.across, 2) || height % 2)
-    throw Failure("the input's size " + std::to_string(width) + "x" + std::to_string(height) +
-                  " isn't supported");
-}
-
-bool Clip::read(std::vector<uint8_t>& samples) {
-  char line[256];
-  samples.resize(frame_bytes());
-  if (!std::fgets(line, sizeof line, file)) {
-    if (!std::ferror(file)) return false;
-  } else if (std::strncmp(line, "FRAME", 5) != 0 || !std::strchr(line, '\n')) {
-    fault = "the input is damaged: a frame header is missing";
-    return false;
-  } else if (std::fread(samples.data(), 1, samples.size(), file) == samples.size()) {
-    return true;
-  }
-  fault = std::ferror(file) ? std::string("the input can't be read: ") + std::strerror(errno)
-                            : "the input ends in the middle of a frame";
-  return false;
-}
-
-std::optional<uint64_t> Clip::frames_left() const {
-  const std::optional<uint64_t> bytes = bytes_left(file);
-  if (!bytes) return std::nullopt;
-  return *bytes / (std::strlen("FRAME\n") + frame_bytes());
-}
-
-InputVideoFrame Clip::describe(uint8_t* samples) const {
-  InputVideoFrame frame{};
-  frame.fourcc = format();
-  for (int i = 0; i < planes(); ++i) frame.plane[i] = {samples + offset(i), stride(i), width, height};
-  if (frame.fourcc == fourcc("411P")) std::swap(frame.plane[1], frame.plane[2]);  // it has Cr first
-  return frame;
-}
 
 // ---- Reconstructed pictures ----
 
@@ -275,60 +101,57 @@ constexpr int kChroma420 = 2, kChroma422 = 3;                    // chroma_forma
 constexpr int kFullToVideoRange = 1;                             // convert_pixel_range
 constexpr int kMaxStreamDepth = 10;
 
-// What a preset is asked for. Level, bit rate and more follow from it.
+bool accepted(OutVideoSettings settings) { return h264OutVideoChkSettings(silence, &settings, 0) != 1; }
+
+// A preset, and what it is filled in for: level, bit rate and more follow from these.
 struct Request {
-  int preset;
-  int width, height;
-  double rate;
-  int interlace_mode;
+  Request(const Options& options, const Clip& clip);
+  std::optional<OutVideoSettings> fill(HostResourceCallback printers, const char** name = nullptr) const;
+  std::string preset_name() const { return "preset " + std::to_string(preset); }
+
+  const Options& options;
+  const Clip& clip;
+  int preset = options.preset;
+  int width = clip.width, height = clip.height;
+  Ratio exact_rate = clip.rate;
+  double rate;  // the same, unless frame_rate is set
+  int interlace_mode = clip.interlaced ? kMbaff : kProgressive;
 };
 
-Request make_request(const Options& options, const Clip& clip) {
+Request::Request(const Options& o, const Clip& c) : options(o), clip(c) {
   constexpr int kHigh = 5, kHigh10 = 6, kHigh422 = 7;
+  if (preset < 0) preset = clip.wide_chroma() ? kHigh422 : clip.depth > 8 ? kHigh10 : kHigh;
+
   OutVideoSettings wanted = {};
   set_fields(wanted, options.fields);
   // The check of the settings will say what is wrong with a value that is no size.
-  const auto size = [](int wish, int own) { return wish > 0 && wish <= kMaxSize ? wish : own; };
-  const bool deinterlaced = wanted.deinterlacing_mode >= 1 && wanted.deinterlacing_mode <= 3;
-
-  Request r;
-  r.preset = options.preset >= 0  ? options.preset
-             : clip.wide_chroma() ? kHigh422
-             : clip.depth > 8     ? kHigh10
-                                  : kHigh;
-  r.width = size(wanted.def_horizontal_size, clip.width);
-  r.height = size(wanted.def_vertical_size, clip.height);
-  r.rate = wanted.frame_rate > 0 ? wanted.frame_rate : clip.rate.value();
-  r.interlace_mode = options.sets("interlace_mode")     ? wanted.interlace_mode
-                     : clip.interlaced && !deinterlaced ? kMbaff
-                                                        : kProgressive;
-  return r;
-}
-
-// The stream gets the clip's depth and chroma where the preset allows them. Else the library converts.
-void take_samples(OutVideoSettings& settings, const Clip& clip) {
-  const auto change = [&](auto apply) {
-    OutVideoSettings changed = settings;
-    apply(changed);
-    if (h264OutVideoChkSettings(silence, &changed, 0) != 1) apply(settings);
-  };
-  change([&](OutVideoSettings& s) {
-    s.bit_depth_luma = s.bit_depth_chroma = std::min(clip.depth, kMaxStreamDepth);
-  });
-  change([&](OutVideoSettings& s) { s.chroma_format = clip.wide_chroma() ? kChroma422 : kChroma420; });
+  const auto is_size = [](int size) { return size > 0 && size <= kMaxSize; };
+  if (is_size(wanted.def_horizontal_size)) width = wanted.def_horizontal_size;
+  if (is_size(wanted.def_vertical_size)) height = wanted.def_vertical_size;
+  if (wanted.time_scale > 0 && wanted.num_units_in_tick > 0)
+    exact_rate = {wanted.time_scale, wanted.num_units_in_tick};
+  rate = wanted.frame_rate > 0 ? double(wanted.frame_rate) : exact_rate.value();
+  if (wanted.deinterlacing_mode >= 1 && wanted.deinterlacing_mode <= 3) interlace_mode = kProgressive;
+  if (options.sets("interlace_mode")) interlace_mode = wanted.interlace_mode;
 }
 
 // Nothing when the preset refuses the request. It may change the size and the interlace_mode.
-std::optional<OutVideoSettings> fill(const Request& r, const Options& options, const Clip& clip,
-                                     HostResourceCallback printers, const char** name = nullptr) {
+std::optional<OutVideoSettings> Request::fill(HostResourceCallback printers, const char** name) const {
   OutVideoSettings settings;
   std::memset(&settings, 0, sizeof settings);
-  if (h264OutVideoDefaultSettings(r.preset, r.width, r.height, r.rate, r.interlace_mode, printers, &settings,
-                                  name) == 1)
+  if (h264OutVideoDefaultSettings(preset, width, height, rate, interlace_mode, printers, &settings, name) ==
+      1)
     return std::nullopt;
   // It corrects in silence whatever the preset refuses, so it comes before all changes.
   if (options.performance) h264OutVideoPerformance(&settings, *options.performance, 0, 0);
-  take_samples(settings, clip);
+
+  // The clip's samples, where the preset doesn't demand others. The library converts.
+  OutVideoSettings changed = settings;
+  changed.bit_depth_luma = changed.bit_depth_chroma = std::min(clip.depth, kMaxStreamDepth);
+  if (accepted(changed)) settings = changed;
+  changed = settings;
+  changed.chroma_format = clip.wide_chroma() ? kChroma422 : kChroma420;
+  if (accepted(changed)) settings = changed;
   set_fields(settings, options.fields);
   return settings;
 }
@@ -339,83 +162,97 @@ bool mixes_fields(const OutVideoSettings& s, const Clip& clip) {
   return s.interlace_mode != kFieldPictures && (s.def_vertical_size != clip.height || !same_chroma);
 }
 
-// MBAFF where it serves: some presets only have field pictures.
-int choose_interlace_mode(Request r, const Options& options, const Clip& clip) {
+// MBAFF where it serves. Some presets only have field pictures.
+int choose_interlace_mode(Request request) {
   for (const int mode : {kMbaff, kFieldPictures}) {
-    r.interlace_mode = mode;
-    const auto settings = fill(r, options, clip, silence);
-    if (settings && settings->interlace_mode == mode && !mixes_fields(*settings, clip)) return mode;
+    request.interlace_mode = mode;
+    const auto settings = request.fill(silence);
+    if (settings && settings->interlace_mode == mode && !mixes_fields(*settings, request.clip)) return mode;
   }
   return kMbaff;
 }
 
-Failure wrong_rate(const Request& r, const OutVideoSettings& s) {
+Failure wrong_rate(const Request& request, const OutVideoSettings& s) {
   char text[100];
-  std::snprintf(text, sizeof text, "preset %d takes %g frames a second, not %g", r.preset,
-                double(s.time_scale) / s.num_units_in_tick, r.rate);
-  return Failure(text);
+  std::snprintf(text, sizeof text, " takes %g frames a second, not %g",
+                double(s.time_scale) / s.num_units_in_tick, request.rate);
+  return Failure(request.preset_name() + text);
 }
 
-// The rate to the last digit: `frame_rate` alone is read to two decimals.
-void keep_rate(OutVideoSettings& settings, Request r, const Options& options, const Clip& clip) {
+OutVideoSettings fill_preset(const Request& request) {
+  const char* name = "";
+  const auto settings = request.fill(resources, &name);
+  if (!settings) {
+    Request any_rate = request;
+    any_rate.rate = 0;
+    if (const auto other = any_rate.fill(silence)) throw wrong_rate(request, *other);
+    throw Failure(request.preset_name() + " can't be used for this clip");
+  }
+  if (settings->video_type != request.preset)
+    throw Failure("there is no " + request.preset_name() + ", see --list-presets");
+  if (!request.options.quiet) print_line("Preset %d: %s", request.preset, name);
+  return *settings;
+}
+
+// To the last digit: `frame_rate` alone is read to two decimals.
+void keep_rate(OutVideoSettings& settings, Request request) {
   constexpr int kMostUnits = 27000000;
-  r.rate = 1;
-  if (!fill(r, options, clip, silence)) return;  // the preset has rates of its own, and has set one
-  const Ratio rate = shorten(clip.rate, kMostUnits);
+  request.rate = 1;
+  if (!request.fill(silence)) return;  // the preset has its own rates, and has chosen one
+  const Ratio rate = shorten(request.exact_rate, kMostUnits);
   settings.frame_rate = rate.value();
   settings.time_scale = static_cast<int32_t>(rate.over);
   settings.num_units_in_tick = static_cast<int32_t>(rate.under);
 }
 
-// The picture keeps its shape at any size.
-void keep_shape(OutVideoSettings& settings, const Clip& clip) {
-  constexpr int kMostAspect = 65535;
-  constexpr double kRounding = 0.005;  // of a size in whole pixels
+OutVideoSettings with_pixel_aspect(OutVideoSettings settings, Ratio aspect) {
   constexpr uint32_t kVuiChosen = 1, kVuiAspectRatio = 2;
-  const bool scaled = settings.def_horizontal_size != clip.width || settings.def_vertical_size != clip.height;
-  if (!clip.aspect.known() && !scaled) return;  // what the preset says is the best guess
-  const Ratio pixel = clip.aspect.known() ? shorten(clip.aspect, kMostAspect) : Ratio{1, 1};
-  const Ratio aspect = shorten({pixel.over * clip.width * settings.def_vertical_size,
-                                pixel.under * clip.height * settings.def_horizontal_size},
-                               kMostAspect);
-  if (std::abs(aspect.value() * settings.sar_height / settings.sar_width - 1) < kRounding) return;
+  constexpr int kMost = 65535;
+  aspect = shorten(aspect, kMost);
   settings.sar_width = static_cast<int32_t>(aspect.over);
   settings.sar_height = static_cast<int32_t>(aspect.under);
   if (settings.vui_presentation & kVuiChosen) settings.vui_presentation |= kVuiAspectRatio;
+  return settings;
+}
+
+// The picture keeps its shape at any size.
+void keep_shape(OutVideoSettings& settings, const Clip& clip) {
+  constexpr double kRounding = 0.005;  // of a size in whole pixels
+  const bool scaled = settings.def_horizontal_size != clip.width || settings.def_vertical_size != clip.height;
+  if (!clip.aspect.known() && !scaled) return;  // the preset's guess is the best
+  const Ratio pixel = clip.aspect.known() ? clip.aspect : Ratio{1, 1};
+  const Ratio aspect = {pixel.over * clip.width * settings.def_vertical_size,
+                        pixel.under * clip.height * settings.def_horizontal_size};
+  if (std::abs(aspect.value() * settings.sar_height / settings.sar_width - 1) < kRounding) return;
+
+  const OutVideoSettings exact = with_pixel_aspect(settings, aspect);
+  // Formats for discs and television take 704 of 720 pixels for the whole width: 12:11 is their 16:15.
+  const OutVideoSettings counted = with_pixel_aspect(settings, {aspect.over * 720, aspect.under * 704});
+  settings = !accepted(exact) && accepted(counted) ? counted : exact;
 }
 
 // The stream comes as near to the clip as the preset allows, unless the options say otherwise.
 OutVideoSettings make_settings(const Options& options, const Clip& clip) {
-  Request request = make_request(options, clip);
+  Request request(options, clip);
   const bool has_fields = request.interlace_mode != kProgressive && !options.sets("interlace_mode");
-  if (has_fields) request.interlace_mode = choose_interlace_mode(request, options, clip);
-  const char* name = "";
-  auto filled = fill(request, options, clip, resources, &name);
-  if (!filled) {
-    Request any_rate = request;
-    any_rate.rate = 0;
-    if ((filled = fill(any_rate, options, clip, silence))) throw wrong_rate(request, *filled);
-    throw Failure("preset " + std::to_string(request.preset) + " can't be used for this clip");
-  }
-  OutVideoSettings& settings = *filled;
-  if (settings.video_type != request.preset)
-    throw Failure("there is no preset " + std::to_string(request.preset) + ", see --list-presets");
-  if (!options.quiet) print_line("Preset %d: %s", request.preset, name);
+  if (has_fields) request.interlace_mode = choose_interlace_mode(request);
+  OutVideoSettings settings = fill_preset(request);
   if (has_fields && mixes_fields(settings, clip))
-    throw Failure(
-        "the clip's fields would be mixed, since the preset has no field pictures of this size: "
-        "set interlace_mode to mix them, or deinterlacing_mode");
+    throw Failure(request.preset_name() +
+                  " has no field pictures for this clip, and would mix its fields: "
+                  "set deinterlacing_mode=1 to take the top fields alone, or interlace_mode to mix them");
+  if (has_fields && settings.interlace_mode == kProgressive && !options.quiet)
+    print_line("The clip is interlaced, and the stream can't say so: see deinterlacing_mode");
 
   if (!clip.top_field_first) settings.field_order = 1;
   if (clip.full_range) settings.convert_pixel_range = kFullToVideoRange;
-  const bool own_rate = !options.sets("frame_rate") && !options.sets("time_scale");
-  if (own_rate) keep_rate(settings, request, options, clip);
+  if (!options.sets("frame_rate")) keep_rate(settings, request);
   if (!options.sets("sar_width") && !options.sets("sar_height")) keep_shape(settings, clip);
   apply_fields(settings, options.fields);
-  constexpr double kSameRate = 1e-5;
-  if (own_rate &&
-      std::abs(settings.time_scale / clip.rate.value() / settings.num_units_in_tick - 1) > kSameRate)
-    throw wrong_rate(request, settings);
+  // Some presets change the rate in silence. A frame_rate is only read to two decimals.
+  const double tolerance = options.sets("frame_rate") ? 0.01 : 1e-5 * request.rate;
+  const double rate = double(settings.time_scale) / settings.num_units_in_tick;
+  if (std::abs(rate - request.rate) > tolerance) throw wrong_rate(request, settings);
   return settings;
 }
 
