@@ -215,20 +215,35 @@ OutVideoSettings with_pixel_aspect(OutVideoSettings settings, Ratio aspect) {
   return settings;
 }
 
+// The aspects that have a code in a stream. The library takes one that is up to 2 % off, unless told not to.
+bool has_code(const OutVideoSettings& s) {
+  constexpr int kCoded[][2] = {{1, 1},    {12, 11}, {10, 11}, {16, 11}, {40, 33}, {24, 11},
+                               {20, 11},  {32, 11}, {80, 33}, {18, 11}, {15, 11}, {64, 33},
+                               {160, 99}, {4, 3},   {3, 2},   {2, 1}};
+  return std::any_of(std::begin(kCoded), std::end(kCoded),
+                     [&](const int(&a)[2]) { return a[0] == s.sar_width && a[1] == s.sar_height; });
+}
+
 // The picture keeps its shape at any size.
 void keep_shape(OutVideoSettings& settings, const Clip& clip) {
-  constexpr double kRounding = 0.005;  // of a size in whole pixels
   const bool scaled = settings.def_horizontal_size != clip.width || settings.def_vertical_size != clip.height;
   if (!clip.aspect.known() && !scaled) return;  // the preset's guess is the best
   const Ratio pixel = clip.aspect.known() ? clip.aspect : Ratio{1, 1};
   const Ratio aspect = {pixel.over * clip.width * settings.def_vertical_size,
                         pixel.under * clip.height * settings.def_horizontal_size};
-  if (std::abs(aspect.value() * settings.sar_height / settings.sar_width - 1) < kRounding) return;
+  // Sides are even numbers, so one may be a pixel off.
+  const double rounding = 1.0 / std::min(settings.def_horizontal_size, settings.def_vertical_size);
+  if (std::abs(aspect.value() * settings.sar_height / settings.sar_width - 1) < rounding) return;
 
-  const OutVideoSettings exact = with_pixel_aspect(settings, aspect);
   // Formats for discs and television take 704 of 720 pixels for the whole width: 12:11 is their 16:15.
   const OutVideoSettings counted = with_pixel_aspect(settings, {aspect.over * 720, aspect.under * 704});
-  settings = !accepted(exact) && accepted(counted) ? counted : exact;
+  settings = with_pixel_aspect(settings, aspect);
+  OutVideoSettings exact = settings;
+  exact.extended_sar |= !has_code(exact);
+  if (accepted(exact))
+    settings = exact;
+  else if (!accepted(settings) && accepted(counted))
+    settings = counted;
 }
 
 // The stream comes as near to the clip as the preset allows, unless the options say otherwise.
