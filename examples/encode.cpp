@@ -1,10 +1,6 @@
 // Codes a Y4M clip with the library, as a host would: the public headers and the exported functions alone.
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cmath>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -320,24 +316,6 @@ void follow_progress(FileStream& stream, const Options& options, const Clip& cli
   stream.on_picture = [&stream, total] { show_progress(std::to_string(stream.frames) + total + " frames"); };
 }
 
-volatile std::sig_atomic_t g_stopped = 0;
-int g_input = -1, g_end_of_file = -1;
-
-// The first signal ends the clip, also where the program waits for more of it. The second ends the program.
-void end_clip(int) {
-  g_stopped = 1;
-  std::signal(SIGINT, SIG_DFL);
-  std::signal(SIGTERM, SIG_DFL);
-  dup2(g_end_of_file, g_input);
-}
-
-void end_clip_on_signal(const Clip& clip) {
-  g_input = fileno(clip.file);
-  g_end_of_file = open("/dev/null", O_RDONLY | O_CLOEXEC);
-  for (const int signal : {SIGINT, SIGTERM})
-    if (std::signal(signal, end_clip) == SIG_IGN) std::signal(signal, SIG_IGN);
-}
-
 void encode(const Options& options) {
   set_talk(options.quiet ? Talk::Errors : Talk::Everything);
   Clip clip;
@@ -358,7 +336,7 @@ void encode(const Options& options) {
   }
 
   const Encoder encoder = start_encoder(settings, stream);
-  end_clip_on_signal(clip);
+  end_on_signal(clip.file);
   std::vector<uint8_t> samples;
   long count = 0;
   for (; count != options.frames && clip.read(samples); ++count) {
@@ -374,7 +352,7 @@ void encode(const Options& options) {
   stream.close();
   if (!done) throw Failure("the session didn't end well");
   if (recon && !recon->flush()) throw Failure("the reconstructed pictures can't be written");
-  if (g_stopped) throw Failure("stopped after " + std::to_string(count) + " frames");
+  if (was_stopped()) throw Failure("stopped after " + std::to_string(count) + " frames");
   if (!clip.fault.empty()) throw Failure(clip.fault + ", after " + std::to_string(count) + " whole frames");
   if (count == 0 && options.frames != 0) throw Failure("the input has no frames");
 }

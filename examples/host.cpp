@@ -1,5 +1,6 @@
 #include "host.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -29,6 +30,16 @@ constexpr int kMostThorough = 15;
 Talk g_talk = Talk::Everything;
 std::mutex g_line_mutex;
 bool g_progress_shown = false;  // and its line not ended
+
+volatile std::sig_atomic_t g_stopped = 0;
+int g_input = -1, g_end_of_file = -1;
+
+void end_input(int) {
+  g_stopped = 1;
+  std::signal(SIGINT, SIG_DFL);
+  std::signal(SIGTERM, SIG_DFL);
+  dup2(g_end_of_file, g_input);
+}
 
 void print_arguments(const char* format, va_list arguments) {
   const std::lock_guard lock(g_line_mutex);
@@ -168,6 +179,15 @@ std::FILE* open_input(const std::string& name) {
   if (!file) throw Failure("can't open " + name + ": " + std::strerror(errno));
   return file;
 }
+
+void end_on_signal(std::FILE* input) {
+  g_input = fileno(input);
+  g_end_of_file = open("/dev/null", O_RDONLY | O_CLOEXEC);
+  for (const int signal : {SIGINT, SIGTERM})
+    if (std::signal(signal, end_input) == SIG_IGN) std::signal(signal, SIG_IGN);
+}
+
+bool was_stopped() { return g_stopped; }
 
 std::optional<uint64_t> bytes_left(std::FILE* input) {
   struct stat status;

@@ -36,6 +36,10 @@ void print_line(const char* format, ...) __attribute__((format(printf, 1, 2)));
 // ---- Files; the name "-" is the standard input or output ----
 
 std::FILE* open_input(const std::string& name);
+// The first SIGINT or SIGTERM ends the input, also where the program waits for more of it: what was read can
+// still become a whole stream. The second one ends the program.
+void end_on_signal(std::FILE* input);
+bool was_stopped();
 std::optional<uint64_t> bytes_left(std::FILE* input);  // of a pipe nobody knows
 
 // Fails when writing to `name` would write to the open `file`, through links too. `role` names that file.

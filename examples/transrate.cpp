@@ -2,7 +2,6 @@
 // input.
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
 #include <cstdlib>
 #include <cstring>
 
@@ -116,19 +115,6 @@ std::string progress_text(uint32_t frames, uint64_t bytes, std::optional<uint64_
   return size && *size ? text + ", " + std::to_string(100 * bytes / *size) + " % of the input" : text;
 }
 
-volatile std::sig_atomic_t g_stopped = 0;
-
-// The second signal ends the program.
-void stop(int signal) {
-  g_stopped = 1;
-  std::signal(signal, SIG_DFL);
-}
-
-void stop_on_signal() {
-  for (const int signal : {SIGINT, SIGTERM})
-    if (std::signal(signal, stop) == SIG_IGN) std::signal(signal, SIG_IGN);
-}
-
 void transrate(const Options& options) {
   set_talk(options.quiet ? Talk::Errors : Talk::Progress);
   std::FILE* input = open_input(options.input);
@@ -140,18 +126,18 @@ void transrate(const Options& options) {
   FileStream stream(options.output, input);
   stream.on_picture = [&] { show_progress(progress_text(stream.frames, input_bytes, input_size)); };
   const Encoder encoder = start_encoder(settings, stream);
-  stop_on_signal();
+  end_on_signal(input);
 
   // The library says what it drops, and goes on with the next IDR picture.
   bool whole = true;
-  for (; !chunk.empty() && !stream.failed && !g_stopped; chunk = read_chunk(input)) {
+  for (; !chunk.empty() && !stream.failed && !was_stopped(); chunk = read_chunk(input)) {
     input_bytes += chunk.size();
     whole &= put_chunk(encoder.get(), options.mode, chunk);
   }
   // What is left when it was stopped is a part of a picture.
-  if (!g_stopped) whole &= h264OutVideoDone(encoder.get(), 0) == 0;
+  if (!was_stopped()) whole &= h264OutVideoDone(encoder.get(), 0) == 0;
   stream.close();
-  if (g_stopped) throw Failure("stopped after " + std::to_string(stream.frames) + " frames");
+  if (was_stopped()) throw Failure("stopped after " + std::to_string(stream.frames) + " frames");
   if (stream.frames == 0) throw Failure("the input has no picture that can be used");
   if (!whole) throw Failure("the output lacks some of the input's pictures");
   if (options.quiet) return;
