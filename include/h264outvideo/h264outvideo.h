@@ -365,7 +365,8 @@ typedef struct ReencodeSideInfo {
   void* data;    /* ReencodeInputChunk*, null for an empty chunk; or the bytes of the access unit */
   /* Usually null, and no list of chunks. Only a fourth record is read, in modes 1 and 3 and with a preview
    * option: when its kind has the bit H264_SIDE_PREVIEW_PICTURE, its data is a DecodedPictureInfo with 8-bit
-   * samples in the stream's chroma format, which is copied into the preview frames during the call. */
+   * samples, which is copied into the preview frames during the call. Its fourcc tells the chroma format,
+   * whatever the stream has: "I422", "I444", and anything else is taken, and written back, as "I420". */
   struct ReencodeSideInfo* next;
 } ReencodeSideInfo;
 #define H264_SIDE_COMPRESSED 1 /* the frame is a piece of an H.264 byte stream */

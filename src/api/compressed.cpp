@@ -58,13 +58,14 @@ bool EncodingSession::DrainCompressed() { return !compressed_ || compressed_->dr
 void EncodingSession::PreviewCompressed(const FrameDescriptor& frame) {
   DecodedPictureInfo* picture = frame.preview_picture;
   if (!picture || !callback_) return;
-  picture->fourcc = fourcc("I420");
   PreviewRequest request;
+  // The record alone tells how large the host's picture is: the stream is outside input.
+  request.chroma_format = picture->fourcc == fourcc("I444") ? 3 : picture->fourcc == fourcc("I422") ? 2 : 1;
+  if (request.chroma_format == 1) picture->fourcc = fourcc("I420");
   request.enable = 1;
   request.picture8 = static_cast<const u8*>(picture->picture);
   request.width = picture->width;
   request.height = picture->height;
-  request.chroma_format = std::max(compressed_->chroma_format_idc(), 1);
   request.converter = converter_;
   for (void* target : {frame.preview_source, frame.preview_recon}) {
     request.host_frame = target;

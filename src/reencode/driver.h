@@ -31,8 +31,6 @@ class ReencodeDriver {
   // What the last chunk gave in the mode of SEI extraction.
   std::span<UserData> user_data() { return user_data_; }
 
-  i32 chroma_format_idc() const { return last_sps_ ? last_sps_->chroma_format_idc : 1; }
-
  private:
   void handle(const InputUnit& unit);
   void handle_slice(const InputUnit& unit);

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "compressed/road_support.h"
+#include "convert/fourcc.h"
 #include "reencode/driver.h"
 
 namespace {
@@ -73,6 +74,43 @@ TEST(Damage, TheHookSeesNothingOfAPictureBeyondAllLevels) {
   EXPECT_TRUE(outcome.whole && outcome.stream == join(split(stream)));
   ASSERT_EQ(outcome.shown.size(), 1u);
   EXPECT_EQ(outcome.shown[0].info.width, 0);
+}
+
+// A preview picture of the host has the chroma format that its record names, whatever the stream says.
+TEST(Damage, TheStreamHasNoSayInHowMuchIsReadOfTheHostsPicture) {
+  const Clip clip{64, 48};
+  const Bytes full_chroma_sps = {0, 0, 0, 1, 0x67, 0xf4, 0, 0x1e, 0x44, 0x65, 0xa7, 0x90, 0, 0, 1};
+  constexpr int kLuma = 64 * 48;
+  const struct {
+    u32 code, shown_as;
+    int chroma_columns, chroma_rows;
+  } kCases[] = {{0, fourcc("I420"), 32, 24},
+                {fourcc("I422"), fourcc("I422"), 32, 48},
+                {fourcc("I444"), fourcc("I444"), 64, 48}};
+  RoadHost host({}, clip);
+  host.with_recon = false;
+  ASSERT_EQ(host.start(), 0);
+  for (const auto& c : kCases) {
+    const int chroma = c.chroma_columns * c.chroma_rows;
+    Bytes picture(kLuma + 2 * chroma), shown(picture.size());
+    std::ranges::generate(picture, std::mt19937(chroma));
+    DecodedPictureInfo info{clip.width, clip.height, c.code, 0, picture.data(), {}, clip.width, {}};
+    PreviewFrame preview{64, 48, c.shown_as, 0, {}, {64, c.chroma_columns, c.chroma_columns}, nullptr};
+    for (int i = 0; i < 3; ++i) preview.plane[i] = shown.data() + (i ? kLuma + (i - 1) * chroma : 0);
+    ReencodeSideInfo chain[4] = {{H264_SIDE_COMPRESSED, kPass, 0, nullptr, &chain[1]},
+                                 {0, 0, 0, nullptr, &chain[2]},
+                                 {0, 0, 0, nullptr, &chain[3]},
+                                 {H264_SIDE_PREVIEW_PICTURE, 0, 0, &info, nullptr}};
+    EXPECT_EQ(host.put_chunk(kPass, full_chroma_sps), 0);
+    for (int again = 0; again < 2; ++again) {  // the host may keep its record
+      std::ranges::fill(shown, 0);
+      EXPECT_EQ(host.put(H264_FRAME_SOURCE_PREVIEW | H264_FRAME_SIDE_INFO,
+                         {reinterpret_cast<uintptr_t>(&preview), reinterpret_cast<uintptr_t>(chain)}),
+                0);
+      EXPECT_TRUE(shown == picture) << kLuma + 2 * chroma << " samples";
+      EXPECT_EQ(info.fourcc, c.shown_as);
+    }
+  }
 }
 
 // ---- Memory ----
