@@ -399,8 +399,8 @@ typedef enum ReencodeMode {
    *
    * Takes Baseline to High 4:2:2 with 8 to 10 bits. Refuses slice groups, arbitrary slice order, redundant
    * slices, data partitions, SP and SI slices, 4:0:0, 4:4:4, unequal depths, lossless coding, a QP below 0, a
-   * field without its partner, slices of one picture with different PPS, gaps in frame_num, and pictures
-   * beyond the largest level. */
+   * field without its partner, slices of one picture with different PPS, gaps in frame_num, and pictures or
+   * numbers of reference frames beyond the largest level. */
   H264_REENCODE_TRANSRATE = 3
 } ReencodeMode;
 

@@ -94,6 +94,12 @@ const Refusal kRefusals[] = {
        set_in_sps<&SpsValues::pic_width_in_mbs_minus1, 499>(u);
        set_in_sps<&SpsValues::pic_height_in_map_units_minus1, 499>(u);
      }},
+    {"Crowded", "more reference frames than the largest level holds", 0,
+     [](Units& u) {
+       set_in_sps<&SpsValues::pic_width_in_mbs_minus1, 511>(u);
+       set_in_sps<&SpsValues::pic_height_in_map_units_minus1, 271>(u);
+       set_in_sps<&SpsValues::max_num_ref_frames, 6>(u);
+     }},
     {"NegativeQp", "a QP below 0", 1,
      [](Units& u) {
        u = split(

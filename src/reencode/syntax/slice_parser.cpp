@@ -171,8 +171,11 @@ const char* unsupported_feature(const ReencodeSliceHeader& h) {
   if (sps.bit_depth_luma_minus8 > 2) return "more than 10 bits a sample";
   if (sps.bit_depth_luma_minus8 != sps.bit_depth_chroma_minus8) return "unequal depths of luma and chroma";
   if (sps.qpprime_y_zero_transform_bypass_flag) return "lossless coding";
-  if (frame_size_in_mbs(sps) > kLevelLimits[kLevelRows - 1].max_fs)
-    return "pictures beyond the largest level";
+  constexpr LevelLimit kLargest = kLevelLimits[kLevelRows - 1];
+  if (frame_size_in_mbs(sps) > kLargest.max_fs) return "pictures beyond the largest level";
+  // Each takes memory, and a few bytes of skipped macroblocks make one.
+  if (sps.max_num_ref_frames > kLargest.max_dpb_mbs / frame_size_in_mbs(sps))
+    return "more reference frames than the largest level holds";
   return nullptr;
 }
 
