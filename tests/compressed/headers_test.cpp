@@ -85,6 +85,32 @@ TEST(Transrate, WritesParameterSetsWhenTheyAreDue) {
   EXPECT_EQ(outcome.shown[4].info.width, 80);
 }
 
+TEST(Transrate, ANewAspectRatioRangeOrColourTakesEffectWithItsIdrPicture) {
+  const Bytes first = encode(kNoB, 2);
+  const Bytes second = edit_sps(first, [](h264::SpsValues& sps) {
+    sps.vui.aspect_ratio_info_present_flag = sps.vui.video_signal_type_present_flag = 1;
+    sps.vui.aspect_ratio_idc = 4;  // 16:11
+    sps.vui.video_full_range_flag = sps.vui.colour_description_present_flag = 1;
+    sps.vui.colour_primaries = sps.vui.transfer_characteristics = sps.vui.matrix_coefficients = 9;
+  });
+  const Units u = slices_and_sets(first), v = slices_and_sets(second);
+  // The new set comes early, where it doesn't concern the second picture yet, and then again.
+  const Outcome outcome =
+      run(kTransrate, join({u[0], u[1], u[2], v[0], u[3], second, second, first}), at_rate(1'000'000));
+  EXPECT_TRUE(outcome.whole);
+  EXPECT_EQ(outcome.messages, Messages());
+  const std::vector<AccessUnit> units = referee::read_stream(outcome.stream);
+  ASSERT_EQ(units.size(), 8u);
+  for (int i : {0, 2, 4, 6}) {
+    const bool is_second = i == 2 || i == 4;
+    const referee::Vui vui = units[i].sps().vui;
+    EXPECT_TRUE(units[i].slices[0].idr);
+    EXPECT_EQ(vui.aspect_ratio_idc, is_second ? 4 : 1) << i;
+    EXPECT_EQ(vui.video_full_range_flag, is_second) << i;
+    EXPECT_EQ(vui.colour_primaries == 9 && vui.matrix_coefficients == 9, is_second) << i;
+  }
+}
+
 TEST(Transrate, BeginsWithTheFirstIPictureBehindTheParameterSets) {
   const Bytes stream = encode(kNoB + kShortGroups + Fields{{"idr_frequency", 3}}, 6);
   const Units u = slices_and_sets(stream);

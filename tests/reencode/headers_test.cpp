@@ -84,7 +84,7 @@ TEST_F(InputHeaders, APpsKeepsATailThatOnlyTheNextSpsExplains) {
   EXPECT_EQ(stored_pps().transform_8x8_mode_flag, 1);
 }
 
-TEST_F(InputHeaders, EverythingButTheVuiMakesASetAnother) {
+TEST_F(InputHeaders, ASetIsAnotherWhenPicturesAreDecodedOrShownDifferently) {
   EXPECT_EQ(add_pps(), Outcome::kChanged);  // before its sequence
   EXPECT_EQ(add_sps(), Outcome::kChanged);
   EXPECT_EQ(stored_sps().vui.time_scale, 50u);
@@ -97,6 +97,18 @@ TEST_F(InputHeaders, EverythingButTheVuiMakesASetAnother) {
   store.pps(200)->write_flag = false;
   EXPECT_EQ(add_sps(), Outcome::kSame);
   EXPECT_FALSE(store.pps(200)->write_flag);
+
+  VuiValues& vui = sps.vui;
+  vui.aspect_ratio_info_present_flag = vui.video_signal_type_present_flag =
+      vui.colour_description_present_flag = 1;
+  vui.aspect_ratio_idc = 255;
+  for (i32* value : {&vui.sar_width, &vui.sar_height, &vui.video_full_range_flag, &vui.colour_primaries,
+                     &vui.transfer_characteristics, &vui.matrix_coefficients}) {
+    *value = 1;
+    EXPECT_EQ(add_sps(), Outcome::kChanged);
+    EXPECT_EQ(add_sps(), Outcome::kSame);
+  }
+  EXPECT_EQ(stored_sps().vui.chroma_sample_loc_type_bottom_field, 2) << "the rest comes along";
 
   sps.pic_order_cnt_type = sps.num_ref_frames_in_pic_order_cnt_cycle = sps.frame_cropping_flag = 1;
   for (i32* value : {&sps.offset_for_ref_frame[0], &sps.frame_crop_top_offset, &sps.constraint_set5_flag}) {
@@ -197,6 +209,26 @@ TEST_F(InputHeaders, SlicesKeepEveryValueAndRefuseThoseOutOfRange) {
   }
   pps.pic_parameter_set_id = 200 % 16;
   EXPECT_EQ(parse(sound), SliceParseResult::kNoParameterSet);
+}
+
+TEST_F(InputHeaders, TheLargestLevelLimitsTheReferences) {
+  ReencodeSliceHeader slice;
+  slice.nal = {1, kNalIdrSlice};
+  slice.sps = &sps;
+  slice.pps = &pps;
+  const auto is_taken = [&](i32 width, i32 height, i32 references) {
+    sps.pic_width_in_mbs_minus1 = width - 1;
+    sps.pic_height_in_map_units_minus1 = height - 1;
+    sps.max_num_ref_frames = references;
+    return !unsupported_feature(slice);
+  };
+  sps.level_idc = 10;  // what it declares doesn't matter
+  EXPECT_TRUE(is_taken(120, 68, 16) && is_taken(256, 170, 16));
+  EXPECT_TRUE(is_taken(512, 272, 5));
+  EXPECT_FALSE(is_taken(512, 272, 6));
+  sps.frame_mbs_only_flag = 0;
+  EXPECT_TRUE(is_taken(512, 136, 5));
+  EXPECT_FALSE(is_taken(512, 136, 6));
 }
 
 TEST_F(InputHeaders, SlicesOfConformanceStreamsAreWrittenAsTheyCame) {

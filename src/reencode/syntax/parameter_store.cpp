@@ -1,6 +1,7 @@
 #include "reencode/syntax/parameter_store.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace h264 {
 namespace {
@@ -16,6 +17,12 @@ SpsValues provisional_sps(i32 id) {
   sps.chroma_format_idc = 1;
   sps.seq_parameter_set_id = id;
   return sps;
+}
+
+// What tells a player how to show the pictures.
+auto appearance(const VuiValues& v) {
+  return std::tuple(v.aspect_ratio_idc, v.sar_width, v.sar_height, v.video_full_range_flag,
+                    v.colour_primaries, v.transfer_characteristics, v.matrix_coefficients);
 }
 
 }  // namespace
@@ -42,7 +49,9 @@ ParameterStore::Result ParameterStore::add_sps(std::span<const u8> unit) {
   reader_.attach(unit.subspan(1));
   if (!parse_sps(reader_, values)) return {Outcome::kDamaged, 0};
   const i32 id = values.seq_parameter_set_id;
-  if (sps_[id] && same_sequence(sps_[id]->values, values)) return {Outcome::kSame, id};
+  if (sps_[id] && same_sequence(sps_[id]->values, values) &&
+      appearance(sps_[id]->values.vui) == appearance(values.vui))
+    return {Outcome::kSame, id};
   keep(sps_[id], values, unit);
   for (HostPtr<ReencodePpsRecord>& set : pps_) {
     if (!set || set->values.seq_parameter_set_id != id) continue;
