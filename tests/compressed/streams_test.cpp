@@ -150,8 +150,10 @@ INSTANTIATE_TEST_SUITE_P(Conformance, ForeignStreams,
 INSTANTIATE_TEST_SUITE_P(LongConformance, ForeignStreams,
                          testing::Values("BA1_FT_C", "BA2_Sony_F", "CABA3_TOSHIBA_E", "CABACI3_Sony_B",
                                          "CABAST3_Sony_E", "CACQP3_Sony_D", "CAQP1_Sony_B", "CVBS3_Sony_C",
-                                         "CVSE3_Sony_H", "FRExt_MMCO4_Sony_B", "HCAFR2_HHI_A", "HCMP1_HHI_A",
-                                         "MR2_TANDBERG_E", "brcm_freh8", "cavlc_mot_frm0_full_B", "freh1_b"),
+                                         "CVSE3_Sony_H", "FRExt4_Panasonic", "FRExt_MMCO4_Sony_B",
+                                         "HCAFF1_HHI", "HCAFR2_HHI_A", "HCAMFF1_HHI", "HCMP1_HHI_A",
+                                         "MR2_TANDBERG_E", "PPH10I3_Panasonic_A", "brcm_freh8",
+                                         "cavlc_mot_frm0_full_B", "freh1_b"),
                          kStreamName);
 
 }  // namespace
