@@ -42,6 +42,7 @@ EncodingSession::EncodingSession(SettingsState& settings, const PrinterTable& pr
     : settings_(settings), printers_(printers), allocator_(allocator), dpb_(allocator), queue_(allocator) {}
 
 EncodingSession::~EncodingSession() {
+  if (compressed_) compressed_->warn_of_missed_rate();
   if (loop_) Finish();
   loop_.reset();
   cc_destroy(converter_);

@@ -42,6 +42,22 @@ void ReencodeContext::call_hook(const ReencodedFrame& frame, const SpsValues* sp
   params.hook(&info, static_cast<i32>(frame.tag) >> 1, 8 + (sps ? sps->bit_depth_luma_minus8 : 0), 1);
 }
 
+void ReencodeContext::count_transrated(size_t bytes, double seconds) {
+  transrated_bits_ += 8.0 * static_cast<double>(bytes);
+  transrated_seconds_ += seconds;
+}
+
+void ReencodeContext::warn_of_missed_rate() const {
+  constexpr double kTolerance = 1.1;
+  constexpr double kLeastSeconds = 1;  // a few pictures have no rate: the first one alone is many budgets
+  if (transrated_seconds_ < kLeastSeconds) return;
+  const double rate = transrated_bits_ / transrated_seconds_;
+  if (rate <= kTolerance * params.bit_rate) return;
+  params.printers.wrn_printf(
+      "H.264/AVC Warning: transrated input came out at %.0f bit/s, above the bit_rate of %d.", rate,
+      params.bit_rate);
+}
+
 void ReencodeContext::report(Fault fault) {
   lost_ = true;
   if (std::exchange(last_fault_, fault) != fault)

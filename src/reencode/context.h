@@ -38,6 +38,10 @@ class ReencodeContext {
   bool take_loss() { return std::exchange(lost_, false); }  // whether there was any since the last question
   bool host_refuses() const { return host_refuses_; }
 
+  // Mode 3 may miss the bit rate: the host learns of it when the session ends.
+  void count_transrated(size_t bytes, double seconds);
+  void warn_of_missed_rate() const;
+
   const ReencodeContextParams params;
   const CExtAllacator allocator;
   ReencodeOutput& output;
@@ -51,6 +55,7 @@ class ReencodeContext {
   AlignedBuffer<u8> zeroes_;
   Fault last_fault_ = nullptr;
   bool lost_ = false, host_refuses_ = false;
+  double transrated_bits_ = 0, transrated_seconds_ = 0;
 };
 
 }  // namespace h264

@@ -23,6 +23,7 @@ class ReencodeDriver {
   // An empty chunk ends the last unit, and the sequence.
   [[nodiscard]] bool put(ReencodeMode mode, std::span<const u8> chunk, u32 tag);
   [[nodiscard]] bool drain();
+  void warn_of_missed_rate() const { context_.warn_of_missed_rate(); }  // at the end of the session
 
   struct UserData {
     bool registered;

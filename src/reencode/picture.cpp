@@ -81,6 +81,7 @@ Fault ReencodePictureCoder::reencode_frame(ReencodePictureEntry& entry, const De
     const DecodedPictureInfo shown = describe_picture(sps_);
     samples = store_.reencode_export_picture(number, shown.width, shown.height);
   }
+  context_.count_transrated(frame.bytes.size(), rate_.frame_seconds());
   context_.deliver(frame, &sps_, samples);
   return nullptr;
 }

@@ -21,6 +21,7 @@ class ReencodeRateControl {
   void announce_bit_rate(SpsValues& sps);
 
   void count_input(i64 frame_bytes);
+  double frame_seconds() const { return 1 / frame_rate_; }
 
   // `input_bytes`: of the picture, less what the output's headers took. `type` is a PictureType up to B.
   QpSteering reencode_rc_picture_qp(i32 type, bool field, i32 mb_count, i64 input_bytes);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "compressed/road_support.h"
 
@@ -167,6 +168,53 @@ TEST(Transrate, PadsAnInputUpToTheRate) {
   EXPECT_GT(std::ranges::count(split(outcome.stream), 12, type_of), 10);
   // Up to 16 frames' worth may be saved up.
   EXPECT_NEAR(8.0 * outcome.stream.size() / (kRate / 25), kFrames + 2 - 15, 1);
+}
+
+// What the line about a missed rate says: the rate of the output, and that of the settings. Zeroes without
+// it.
+std::pair<double, int> take_missed_rate() {
+  std::pair<double, int> rates;
+  const Messages messages = test_host::take_messages();
+  if (messages.empty()) return rates;
+  constexpr char kLine[] =
+      "H.264/AVC Warning: transrated input came out at %lf bit/s, above the bit_rate of %d.";
+  EXPECT_EQ(messages.size(), 1u);
+  EXPECT_EQ(std::sscanf(messages[0].c_str(), kLine, &rates.first, &rates.second), 2) << messages[0];
+  return rates;
+}
+
+TEST(Transrate, AMissedRateGetsOneLineASession) {
+  constexpr int kFrames = 30;
+  const Bytes stream = encode(kNoB, kFrames);
+  const double own_rate = 8.0 * stream.size() * 25 / kFrames;
+  const double asked_for = std::floor(own_rate / 3);
+  const std::pair<double, int> none;
+  {
+    RoadHost host(at_rate(asked_for));
+    for (int session = 0; session < 2; ++session) {
+      ASSERT_EQ(host.start(), 0);
+      host.sink.stream.clear();
+      for (bool abort : {false, true}) {
+        EXPECT_EQ(host.put_chunk(kTransrate, stream), 0);
+        EXPECT_EQ(host.flush(abort), 0);
+        EXPECT_EQ(take_missed_rate(), none) << "the session goes on";
+      }
+      EXPECT_EQ(host.done(), 0) << "the stream is whole";
+      const auto [rate, asked] = take_missed_rate();
+      EXPECT_NEAR(rate, 8.0 * host.sink.stream.size() * 25 / (2 * kFrames), 1);
+      EXPECT_EQ(asked, asked_for);
+    }
+  }
+  const struct {
+    const char* why;
+    int mode;
+    Bytes stream;
+    double rate;
+  } kSilent[] = {{"a met rate", kTransrate, stream, own_rate * 0.95},
+                 {"another mode", kPass, stream, asked_for},
+                 {"too short to have a rate", kTransrate, split_frames(stream)[0], asked_for}};
+  for (const auto& c : kSilent)
+    EXPECT_EQ(run(c.mode, c.stream, at_rate(c.rate)).messages, Messages()) << c.why;
 }
 
 TEST(Transrate, CountsFillerAsInput) {
