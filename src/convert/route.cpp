@@ -94,7 +94,10 @@ class RoutePlanner {
     if (needs_.unpack) unpack();
     if (options_.masks) add_yuv_steps(StageKind::Mask, kComponents);
     const bool raises = to_.bits[0] > from_.bits[0];
-    if (needs_.remap && raises) remap(StageKind::RaiseDepth);
+    if (needs_.remap && raises) {
+      if (leaves_xyz_first()) convert_to_planar(to_.model);
+      remap(StageKind::RaiseDepth);
+    }
     if (needs_.resample) upsample();
     if (needs_.matrix) add(StageKind::ColourMatrix, current_, kAllPlanes, kAllPlanes);
     if (options_.brightness) add_yuv_steps(StageKind::Brightness, 1);
@@ -152,6 +155,12 @@ class RoutePlanner {
       return fail(kConvertNoRoute);
     after.set_size(current_.width[0], current_.height[0]);
     add_format_pair(after);
+  }
+
+  // X'Y'Z' has no video range: limited to it, its codes would mean other colours.
+  bool leaves_xyz_first() const {
+    return current_.model == ColourModel::Xyz && to_.model != ColourModel::Xyz &&
+           !(from_.is_full_range() && to_.is_full_range());
   }
 
   void unpack() {

@@ -141,6 +141,8 @@ class Conversion {
     const bool remaps = cc_needs_range_remap(s_, d_), remaps_early = remaps && d_.bits[0] > s_.bits[0];
     if (s_.interleaved) change_format(planar(needs_yuv() ? Yuv : d_.model));
     if (options_.masks) draw_masks();
+    if (remaps_early && now_.model == Xyz && d_.model != Xyz && !(s_.is_full_range() && d_.is_full_range()))
+      change_format(planar(d_.model));
     if (remaps_early) remap();
     upsample();
     if (needs_matrix()) apply_matrix();

@@ -89,6 +89,9 @@ TEST(Routes, BetweenFormats) {
       {{kI420, false}, {kBGRA}, "vup:12 hup:12 remap:012 BGRA"},
       {{yuv444(10)}, {kBGRA}, "R30P remap:012 BGRA"},
       {{kY32F}, {yuv422(10)}, "W410 hdown:12"},
+      {{kPXY8}, {yuv420(10)}, "raise:012 W410 vdown:12 hdown:12"},
+      {{kPXY8}, {yuv420(10), false}, "YV24 raise:012 vdown:12 hdown:12"},
+      {{kPXY8, false}, {planar_rgb(10)}, "R24P raise:012"},
   });
 }
 

@@ -84,6 +84,14 @@ TEST(XyzConvert, LeavesTablesAloneThatAreRight) {
   EXPECT_EQ(block.params.xyz_to_rgb.input_lut[1], 12345);
 }
 
+TEST(XyzConvert, KeepsColoursInADeeperPictureOfVideoRange) {
+  RowConverter converter;
+  converter.full_range = false;
+  const Colours colours = {{242, 247, 255}, {0, 0, 0}, {130, 120, 90}, {60, 90, 180}, {255, 0, 0}};
+  for (const PixelFormat to : {yuv444(10), yuv444(16), planar_rgb(12)})
+    EXPECT_EQ(converter(kPXY8, to, colours), converter(kXYZ8, to, colours)) << to;
+}
+
 TEST(XyzConvert, SplitsSevenWhitePixelsBetweenTheRoundings) {
   RowConverter converter;
   converter.options.use_float = true;
