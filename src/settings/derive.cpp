@@ -89,8 +89,7 @@ void derive_profile_and_level(const EncSettings& s, const PictureFormat& format,
   }
 }
 
-void derive_cropping(const EncSettings& s, const PictureFormat& format, const PlaneGeometry& luma,
-                     SpsValues& sps) {
+void derive_cropping(const EncSettings& s, const PlaneGeometry& luma, SpsValues& sps) {
   const i32 unit_x = s.ChromaFormat == 1 || s.ChromaFormat == 2 ? 2 : 1;
   const i32 unit_y = (s.ChromaFormat == 1 ? 2 : 1) * (sps.frame_mbs_only_flag ? 1 : 2);
 
@@ -100,10 +99,10 @@ void derive_cropping(const EncSettings& s, const PictureFormat& format, const Pl
     sps.frame_crop_right_offset = std::max(s.CropRight, 0) / unit_x;
     sps.frame_crop_top_offset = std::max(s.CropTop, 0) / unit_y;
     sps.frame_crop_bottom_offset = std::max(s.CropBottom, 0) / unit_y;
-  } else if (format.Width != luma.aligned_width || format.Height != luma.aligned_height) {
+  } else if (luma.width != luma.aligned_width || luma.height != luma.aligned_height) {
     sps.frame_cropping_flag = 1;
-    sps.frame_crop_right_offset = (luma.aligned_width - format.Width) / unit_x;
-    sps.frame_crop_bottom_offset = (luma.aligned_height - format.Height) / unit_y;
+    sps.frame_crop_right_offset = (luma.aligned_width - luma.width) / unit_x;
+    sps.frame_crop_bottom_offset = (luma.aligned_height - luma.height) / unit_y;
   }
 }
 
@@ -269,7 +268,7 @@ void derive_sps(const EncSettings& s, const PictureFormat& format, StreamParams&
   sps.direct_8x8_inference_flag = 1;
   sps.pic_width_in_mbs_minus1 = params.mb_map.width - 1;
   sps.pic_height_in_map_units_minus1 = params.mb_map.height / (sps.frame_mbs_only_flag ? 1 : 2) - 1;
-  derive_cropping(s, format, params.luma, sps);
+  derive_cropping(s, params.luma, sps);
   derive_vui(s, format, 16 * params.mb_map.width, sps);
 }
 

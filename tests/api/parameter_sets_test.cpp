@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "api/host_support.h"
+#include "settings/parameter_parser.h"
 
 namespace {
 
@@ -39,7 +40,8 @@ TEST(ParameterSets, NeedAPossibleSize) {
       {{"def_horizontal_size", INT32_MAX}},
       {{"def_vertical_size", 16400}},
       {{"frame_crop_left_offset", INT32_MAX}, {"frame_crop_right_offset", INT32_MAX}},
-      {{"frame_crop_top_offset", 48}, {"frame_crop_bottom_offset", 48}}};
+      {{"frame_crop_top_offset", 48}, {"frame_crop_bottom_offset", 48}},
+      {{"def_vertical_size", 65}, {"frame_crop_top_offset", 64}}};
   for (const test_host::Fields& fields : cases) {
     OutVideoSettings settings = test_host::make_settings(5, Clip{}, {});
     for (const auto& [name, value] : fields) test_host::set_field(settings, name, value);
@@ -47,6 +49,31 @@ TEST(ParameterSets, NeedAPossibleSize) {
     uint32_t size = sizeof bytes;
     EXPECT_EQ(h264OutVideoGetParSets(nullptr, &settings, bytes, &size), 1) << fields[0].first;
   }
+}
+
+// Nobody has checked the settings; a session would round the size down too.
+TEST(ParameterSets, GiveOddSizesAsEvenOnes) {
+  for (const int preset : {5, 7})
+    for (const int interlace_mode : {0, 1, 2})
+      for (const auto& [width, height] : {std::pair{64, 65}, {65, 64}, {79, 95}, {2, 3}, {1, 64}, {64, 1}}) {
+        const Clip clip{64, 64, preset == 7 ? 10 : 8, preset == 7};
+        OutVideoSettings settings = test_host::make_settings(preset, clip, {});
+        settings.interlace_mode = interlace_mode;
+        settings.def_horizontal_size = width;
+        settings.def_vertical_size = height;
+        uint8_t bytes[512];
+        uint32_t size = sizeof bytes;
+        const int result = h264OutVideoGetParSets(nullptr, &settings, bytes, &size);
+        ASSERT_EQ(result, width == 1 || height == 1) << width << "x" << height;
+        if (result) continue;
+        h264::SpsValues sps{};
+        h264::RbspReader reader{std::span(bytes, size).subspan(5)};
+        ASSERT_TRUE(parse_sps(reader, sps)) << width << "x" << height;
+        EXPECT_FALSE(sps.irregular) << width << "x" << height;
+        const int lines = interlace_mode ? 4 / (preset == 7 ? 2 : 1) : 2;  // that a crop can count in
+        EXPECT_EQ(cropped_size(sps).width, width & ~1) << height;
+        EXPECT_EQ(cropped_size(sps).height, (height + lines - 1 - height % 2) / lines * lines) << height;
+      }
 }
 
 TEST(ParameterSets, ThatCannotBeUsedArePassedOver) {
