@@ -112,6 +112,18 @@ TEST(Transrate, ANewAspectRatioRangeOrColourTakesEffectWithItsIdrPicture) {
   }
 }
 
+TEST(Transrate, ASecondStreamsFieldOrderIsReadByItsOwnSet) {
+  const Fields mbaff = kNoB + Fields{{"interlace_mode", 2}};
+  const Fields buffered = {{"bit_rate_mode", 2}, {"hrd_maintain", 1}, {"bit_rate", 640'000}};
+  const Clip clip{352, 300};
+  const Bytes stream = join({encode(mbaff, 2, clip), encode(mbaff + buffered, 2, clip)});
+  const std::vector<AccessUnit> units =
+      referee::read_stream(run(kTransrate, stream, at_rate(1'000'000)).stream);
+  ASSERT_EQ(units.size(), 4u);
+  for (const AccessUnit& unit : units)
+    EXPECT_EQ(read_pic_timing(unit.find_sei(1)->payload, unit.sps()).pic_struct, 3);
+}
+
 TEST(Transrate, BeginsWithTheFirstIPictureBehindTheParameterSets) {
   const Bytes stream = encode(kNoB + kShortGroups + Fields{{"idr_frequency", 3}}, 6);
   const Units u = slices_and_sets(stream);

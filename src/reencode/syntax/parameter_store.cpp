@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
+#include "syntax/sei/payloads.h"
+
 namespace h264 {
 namespace {
 
@@ -19,10 +21,14 @@ SpsValues provisional_sps(i32 id) {
   return sps;
 }
 
-// What tells a player how to show the pictures.
+// What tells how the pictures are to be shown, and where their timing messages have the field order.
 auto appearance(const VuiValues& v) {
+  const HrdParameters* hrd = hrd_in_force(v);
+  const i32 delay_bits =
+      hrd ? hrd->cpb_removal_delay_length_minus1 + hrd->dpb_output_delay_length_minus1 + 2 : 0;
   return std::tuple(v.aspect_ratio_idc, v.sar_width, v.sar_height, v.video_full_range_flag,
-                    v.colour_primaries, v.transfer_characteristics, v.matrix_coefficients);
+                    v.colour_primaries, v.transfer_characteristics, v.matrix_coefficients,
+                    v.pic_struct_present_flag, delay_bits);
 }
 
 }  // namespace
