@@ -12,8 +12,9 @@ namespace {
 
 // Parameter sets are made of unchecked settings too; this much has to hold for their arithmetic.
 bool has_possible_size(const OutVideoSettings& s) {
-  const auto fits = [](i32 side, i32 first_crop, i32 second_crop) {  // a crop of -1 isn't given
-    side &= ~1;  // as it is coded
+  // A crop of -1 isn't given, and an odd side is rounded down.
+  const auto fits = [](i32 side, i32 first_crop, i32 second_crop) {
+    side &= ~1;
     return side > 0 && side <= kMaxSide && first_crop >= -1 && second_crop >= -1 &&
            i64{std::max(first_crop, 0)} + std::max(second_crop, 0) < side;
   };
