@@ -498,8 +498,8 @@ H264_EXPORT int32_t h264OutVideoPutFrame(EncoderHandle* handle, uint8_t* data, i
  *
  * A lower bit rate wants a smaller bit_rate_buffer_size too, or few bits are left for the first seconds. When
  * a constant rate rises, its buffer grows with it; where the level has no room for that, nothing changes and
- * an error names the highest rate. A second pass leaves its plan for a new average rate or mode, and codes the
- * rest as a first. Compressed input keeps the rate that it began with. Returns 0 or 1. */
+ * an error names the highest rate. A second pass leaves its plan for a new average rate or mode, and codes
+ * the rest as a first. Compressed input keeps the rate that it began with. Returns 0 or 1. */
 H264_EXPORT int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings);
 
 /* Delivers all pictures that are still being coded, or drops them when `abort` is set. The session goes on,
