@@ -409,9 +409,9 @@ typedef enum ReencodeMode {
  * next start code, or with an empty chunk. That is an end of sequence too: it belongs behind a whole frame.
  */
 typedef struct ReencodeInputChunk {
-  /* Comes back as the PTS of the picture whose last slice ends in this chunk: for true times, in fields since
-   * the session began, and twice timestamp_offset more. The library counts the DTS itself, by the frame rate
-   * and the B pictures of the settings, which should be like the stream's. */
+  /* Comes back as the PTS, in fields, of the picture whose last slice ends in this chunk. For true times the
+   * first picture of the session has 2 * timestamp_offset, and each frame 2 more. The library counts the DTS
+   * itself, by the frame rate and the B pictures of the settings, which should be like the stream's. */
   uint32_t tag;
   int32_t length;
   const uint8_t* data;
@@ -429,9 +429,9 @@ typedef struct EncoderHandle EncoderHandle;
  * lists them all. An id that isn't in use gives preset 0, as settings->video_type tells. `interlace_mode` as
  * in the settings; `name`, or null, takes the preset's name, a constant.
  *
- * Returns 0, 4 when the preset demands another size or interlace_mode, or 1, also for a frame rate that the
- * preset doesn't have. Even with 0 the record can differ from what was asked for: sizes are made even,
- * interlace_mode follows size and preset, and preset 16 takes the nearest of its rates. */
+ * Returns 1 when it fails, also for a frame rate that the preset doesn't have; else 0, or 4 when the preset
+ * demands another size or interlace_mode. But not every change gives 4: read the size, interlace_mode and
+ * frame_rate that the record holds. */
 H264_EXPORT int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t width, int32_t height,
                                                 double frame_rate, int32_t interlace_mode,
                                                 HostResourceCallback get_rc, OutVideoSettings* settings,

@@ -36,8 +36,9 @@ typedef struct OutVideoSettings {
   int32_t def_horizontal_size;
   /* Height of the coded frames, in lines; even. */
   int32_t def_vertical_size;
-  /* Frames per second, cut to two decimals; 14.99, 23.976, 29.97 and 59.94 are the rates with 1001. For an
-     exact fraction set time_scale and num_units_in_tick too. */
+  /* Frames per second; 14.99, 23.976, 29.97 and 59.94 are the rates with 1001. The defaults cut other rates
+     to two decimals: for an exact fraction set this again, with time_scale and num_units_in_tick. A few, such
+     as 19.99, still come out a millionth off. */
   H264F64 frame_rate;
   /* Reference frames kept; 0..16. */
   int32_t num_reference_frames;
