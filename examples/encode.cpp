@@ -99,6 +99,14 @@ constexpr int kMaxStreamDepth = 10;
 
 bool accepted(OutVideoSettings settings) { return h264OutVideoChkSettings(silence, &settings, 0) != 1; }
 
+// The change is only made where the preset allows it.
+template <class Change>
+void try_change(OutVideoSettings& settings, Change change) {
+  OutVideoSettings changed = settings;
+  change(changed);
+  if (accepted(changed)) settings = changed;
+}
+
 // A preset, and what it is filled in for: level, bit rate and more follow from these.
 struct Request {
   Request(const Options& options, const Clip& clip);
@@ -142,12 +150,11 @@ std::optional<OutVideoSettings> Request::fill(HostResourceCallback printers, con
   if (options.performance) h264OutVideoPerformance(&settings, *options.performance, 0, 0);
 
   // The clip's samples, where the preset doesn't demand others. The library converts.
-  OutVideoSettings changed = settings;
-  changed.bit_depth_luma = changed.bit_depth_chroma = std::min(clip.depth, kMaxStreamDepth);
-  if (accepted(changed)) settings = changed;
-  changed = settings;
-  changed.chroma_format = clip.wide_chroma() ? kChroma422 : kChroma420;
-  if (accepted(changed)) settings = changed;
+  try_change(settings, [&](OutVideoSettings& s) {
+    s.bit_depth_luma = s.bit_depth_chroma = std::min(clip.depth, kMaxStreamDepth);
+  });
+  try_change(settings,
+             [&](OutVideoSettings& s) { s.chroma_format = clip.wide_chroma() ? kChroma422 : kChroma420; });
   set_fields(settings, options.fields);
   return settings;
 }
@@ -196,9 +203,11 @@ void keep_rate(OutVideoSettings& settings, Request request) {
   request.rate = 1;
   if (!request.fill(silence)) return;  // the preset has its own rates, and has chosen one
   const Ratio rate = shorten(request.exact_rate, kMostUnits);
-  settings.frame_rate = rate.value();
-  settings.time_scale = static_cast<int32_t>(rate.over);
-  settings.num_units_in_tick = static_cast<int32_t>(rate.under);
+  try_change(settings, [&](OutVideoSettings& s) {
+    s.frame_rate = rate.value();
+    s.time_scale = static_cast<int32_t>(rate.over);
+    s.num_units_in_tick = static_cast<int32_t>(rate.under);
+  });
 }
 
 OutVideoSettings with_pixel_aspect(OutVideoSettings settings, Ratio aspect) {
