@@ -15,10 +15,6 @@ constexpr double kClock = 90000;
 
 enum FullnessUnits : i32 { kInPercent = 0, kInBits = 1, kInClockTicks = 2 };
 
-// Presets that demand more compression than their level.
-constexpr i32 kBluRay = 8, kBluRayHdmv = 9, kLongG12 = 80, kLongG6 = 81;
-constexpr i32 kXavc4k = 83, kXavcHdMp4 = 84, kXavcHdMxf = 85, kXavc4k422 = 131;
-
 i64 away_from_zero(double bits) { return static_cast<i64>(bits < 0 ? std::floor(bits) : std::ceil(bits)); }
 
 i32 to_i32(double value) { return static_cast<i32>(std::clamp(value, -2147483647.0, 2147483647.0)); }
@@ -31,23 +27,13 @@ i64 fullness_in_bits(i32 value, i32 units, i64 cpb_size, i64 bit_rate) {
   return std::clamp<i64>(static_cast<i64>(bits), 0, cpb_size);
 }
 
+// Some formats demand more compression than their level.
 i32 least_min_cr(const EncSettings& s, i32 height) {
-  switch (s.VideoType) {
-    case kBluRay:
-    case kBluRayHdmv:
-      return s.Level == 41 ? 4 : 0;
-    case kLongG12:
-    case kLongG6:
-      return 4;
-    case kXavc4k:
-    case kXavcHdMxf:
-    case kXavc4k422:
-      return 3;
-    case kXavcHdMp4:
-      return height >= 1080 ? 4 : 2;
-    default:
-      return 0;
-  }
+  const i32 type = s.VideoType;
+  if (video_type_is(type, kBluRay)) return s.Level == 41 ? 4 : 0;
+  if (video_type_is(type, kLongP2)) return long_p2_class(type) <= 12 ? 4 : 0;
+  if (video_type_is(type, kLongXavcHdMp4)) return height >= 1080 ? 4 : 2;
+  return video_type_is(type, kLongXavc) ? 3 : 0;
 }
 
 }  // namespace
@@ -67,8 +53,9 @@ void HRD_State::Configure(const CodingContext& coding) {
   const bool long_gop = video_type_is(s.VideoType, kLongXavc);
   min_cr_ = std::max(level_min_cr(s.Level, s.Profile), least_min_cr(s, coding.format->Height));
   preset_min_cr_ = long_gop ? min_cr_ : 0;
-  raw_mb_bytes_ =
-      long_gop && s.VideoType != kXavcHdMp4 && s.ChromaFormat == 2 ? kRawMbBytes422 : kRawMbBytes420;
+  raw_mb_bytes_ = long_gop && !video_type_is(s.VideoType, kLongXavcHdMp4) && s.ChromaFormat == 2
+                      ? kRawMbBytes422
+                      : kRawMbBytes420;
   max_mbps_ = level_max_mbps(s.Level);
   const int most_frames_a_second = s.Level >= 60 && s.Level != kAutomaticLevel ? 300 : 172;  // clause A.3.1
   min_picture_interval_ = 1.0 / (most_frames_a_second * (s.InterlaceMode ? 2 : 1));

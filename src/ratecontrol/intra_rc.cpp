@@ -3,51 +3,39 @@
 #include <algorithm>
 #include <cmath>
 
+#include "settings/presets/video_types.h"
+
 namespace h264 {
 namespace {
 
 // Bytes a picture of 1080 and of 720 lines, each at other rates and at multiples of 25 frames a second.
 struct Budget {
-  i32 video_type;
+  u32 trait;
   i32 bytes[2][2];
 };
-constexpr Budget kFixedBudgets[] = {
-    {18, {{223232, 271360}, {111104, 135168}}},     {33, {{223232, 271360}, {111104, 135168}}},
-    {87, {{223232, 271360}, {111104, 135168}}},     {19, {{462848, 559104}, {230912, 279040}}},
-    {34, {{462848, 559104}, {230912, 279040}}},     {88, {{462848, 559104}, {230912, 279040}}},
-    {106, {{462848, 559104}, {230912, 279040}}},    {72, {{943104, 1134592}, {471040, 566784}}},
-    {82, {{943104, 1134592}, {471040, 566784}}},    {89, {{943104, 1134592}, {471040, 566784}}},
-    {90, {{462848, 462848}, {462848, 462848}}},     {91, {{1250304, 1250304}, {1250304, 1250304}}},
-    {92, {{1999872, 1999872}, {1999872, 1999872}}},
+constexpr Budget kBudgets[] = {
+    {kIntraClass50, {{223232, 271360}, {111104, 135168}}},
+    {kIntraClass100, {{462848, 559104}, {230912, 279040}}},
+    {kIntraClass200, {{943104, 1134592}, {471040, 566784}}},
+    {kXavc4kClass100, {{462848, 462848}, {462848, 462848}}},
+    {kXavc4kClass300, {{1250304, 1250304}, {1250304, 1250304}}},
+    {kXavc4kClass480, {{1999872, 1999872}, {1999872, 1999872}}},
 };
 
-// 0 when the preset's pictures differ in size.
-i64 fixed_budget(const CodingContext& coding) {
+// What the format gives a picture; 0 when the bit rate does.
+i64 format_budget(const CodingContext& coding) {
   const EncSettings& s = *coding.settings;
+  if (video_type_is(s.VideoType, kXavcHdIntraVbr)) return coding.format->Height == 1080 ? 462848 : 230912;
   const bool lines_720 = coding.luma->aligned_height == 720;
   const bool rate_25 = s.TimeScale / std::max(s.NumUnitsInTick, 1) % 25 == 0;
-  for (const Budget& b : kFixedBudgets)
-    if (b.video_type == s.VideoType) return b.bytes[lines_720][rate_25];
+  for (const Budget& b : kBudgets)
+    if (video_type_is(s.VideoType, b.trait)) return b.bytes[lines_720][rate_25];
   return 0;
 }
 
-i64 largest_size(const CodingContext& coding) {
-  const EncSettings& s = *coding.settings;
-  constexpr i32 kXavcHd = 86, kXavc4k100 = 93, kXavc4k300 = 94, kXavc4k480 = 95;  // with a variable rate
-  switch (s.VideoType) {
-    case kXavcHd:
-      return coding.format->Height == 1080 ? 462848 : 230912;
-    case kXavc4k100:
-      return 462848;
-    case kXavc4k300:
-      return 1250304;
-    case kXavc4k480:
-      return 1999872;
-    default: {
-      const i32 units = std::max(s.NumUnitsInTick, 1), rate = s.TimeScale / units;
-      return rate > 0 ? s.HssRate / 8 / rate : i64{s.HssRate / 8} * units / std::max(s.TimeScale, 1);
-    }
-  }
+i64 budget_of_rate(const EncSettings& s) {
+  const i32 units = std::max(s.NumUnitsInTick, 1), rate = s.TimeScale / units;
+  return rate > 0 ? s.HssRate / 8 / rate : i64{s.HssRate / 8} * units / std::max(s.TimeScale, 1);
 }
 
 double qp_to_intra_scale(int qp) {
@@ -62,11 +50,12 @@ int intra_scale_to_qp(double scale) {
 
 void Intra_RC::Init(const CodingContext& coding) {
   RateControl::Init(coding);
-  budget_bytes_ = fixed_budget(coding);
-  fixed_size_ = budget_bytes_ > 0;
-  if (!fixed_size_) budget_bytes_ = std::max<i64>(largest_size(coding), 1);
+  const EncSettings& s = *coding.settings;
+  budget_bytes_ = format_budget(coding);
+  fixed_size_ = budget_bytes_ > 0 && !video_type_is(s.VideoType, kXavcHdIntraVbr | kXavc4kIntraVbr);
+  if (budget_bytes_ == 0) budget_bytes_ = std::max<i64>(budget_of_rate(s), 1);
   target_sizes_[0] = static_cast<i32>(budget_bytes_ * 8);
-  if (first_) last_qp_ = coding.settings->QuantI;
+  if (first_) last_qp_ = s.QuantI;
 }
 
 int Intra_RC::BeginPicture(EncFrameContext& c, bool forced) {

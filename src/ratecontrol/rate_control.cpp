@@ -8,6 +8,7 @@
 #include "ratecontrol/const_qp.h"
 #include "ratecontrol/intra_rc.h"
 #include "ratecontrol/tqm_rc.h"
+#include "settings/presets/video_types.h"
 
 namespace h264 {
 namespace {
@@ -18,8 +19,8 @@ constexpr i32 kOpenGopLength = 301;      // stands for groups without an end
 // Bits of an uncompressed macroblock (RawMbBits of clause 7.4.2.1.1).
 i32 raw_macroblock_bits(const EncSettings& s) {
   static constexpr i32 kChromaSamples[4] = {0, 64, 128, 256};
-  constexpr i32 kLongG50 = 78, kLongG25 = 79;  // they count as 4:2:0 with 8 bits
-  if (s.VideoType == kLongG50 || s.VideoType == kLongG25) return 8 * kRawMbBytes420;
+  // These count as 4:2:0 with 8 bits.
+  if (video_type_is(s.VideoType, kLongP2) && long_p2_class(s.VideoType) >= 25) return 8 * kRawMbBytes420;
   return 256 * s.BitDepthLuma + 2 * kChromaSamples[s.ChromaFormat & 3] * s.BitDepthChroma;
 }
 

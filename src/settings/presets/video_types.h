@@ -1,6 +1,5 @@
 // What presets have in common, by preset id (EncSettings::VideoType). The rest of the encoder asks for a
-// property and never lists ids itself; only rate control has tables of its own, for sizes and limits of
-// single formats.
+// property and never lists ids itself.
 #pragma once
 
 #include <array>
@@ -13,7 +12,7 @@ namespace h264 {
 inline constexpr int kVideoTypes = 136;
 
 enum VideoTypeTrait : u32 {
-  kIntraFormat = 1u << 0,      // intra pictures only, every one of a fixed size
+  kIntraFormat = 1u << 0,      // intra pictures only, mostly of a fixed size
   kIntraXavc = 1u << 1,        // the intra formats with a free choice of intra block sizes
   kIntraClass50 = 1u << 2,     // High 10 Intra with CABAC; the other intra formats are High 4:2:2 Intra
   kFixedVui = 1u << 3,         // the VUI carries colours and timing, nothing else
@@ -38,10 +37,17 @@ enum VideoTypeTrait : u32 {
 
   kCycledIdrNumbers = 1u << 20,  // IDR pictures are numbered 3, 4, 5, 3, 4, ...
   kEqualSlices = 1u << 21,       // slices have equal macroblock counts and may begin inside a row
-  kIntraClass200 = 1u << 22,
-  kAvcIntra2k = 1u << 23,  // the one of kAvcIntra422 for 2048 columns
-  kAvcIntra4k = 1u << 24,
-  kLongXavc422 = 1u << 25,  // those of kLongXavc with High 4:2:2
+
+  // Classes are called by their bit rate.
+  kIntraClass100 = 1u << 22,
+  kIntraClass200 = 1u << 23,
+  kXavc4kClass100 = 1u << 24,
+  kXavc4kClass300 = 1u << 25,
+  kXavc4kClass480 = 1u << 26,
+  kAvcIntra2k = 1u << 27,  // the one of kAvcIntra422 for 2048 columns
+  kAvcIntra4k = 1u << 28,
+  kLongXavc422 = 1u << 29,  // those of kLongXavc with High 4:2:2
+  kLongXavcHdMp4 = 1u << 30,
 
   kXavcIntra = kXavcIntraCbg | kXavc4kIntraVbr | kXavcHdIntraVbr,
 };
@@ -75,10 +81,15 @@ constexpr std::array<u32, kVideoTypes> video_type_traits() {
   mark(kCycledIdrNumbers, {18, 19, 82});
   for (int id = 86; id <= 105; ++id) mark(kCycledIdrNumbers, {id});
   mark(kEqualSlices, {18, 19, 33, 34, 72, 82, 106});
+  mark(kIntraClass100, {19, 34, 88, 106});
   mark(kIntraClass200, {72, 82, 89});
+  mark(kXavc4kClass100, {90, 93});
+  mark(kXavc4kClass300, {91, 94});
+  mark(kXavc4kClass480, {92, 95});
   mark(kAvcIntra2k, {104});
   mark(kAvcIntra4k, {105});
   mark(kLongXavc422, {85, 131});
+  mark(kLongXavcHdMp4, {84});
   return traits;
 }
 inline constexpr auto kVideoTypeTraits = video_type_traits();
