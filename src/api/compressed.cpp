@@ -144,7 +144,8 @@ bool EncodingSession::reencode_output_access_unit(const ReencodedFrame& frame) {
     u.idr = u.picture_flags & kPicIdr;
     u.duration = kFrameFields;
     u.pts = frame.tag;
-    const i64 dropped = frame.number - std::exchange(last_compressed_, frame.number) - 1;
+    // A piece of a frame whose beginning is missing has no number of its own.
+    const i64 dropped = std::max<i64>(frame.number - std::exchange(last_compressed_, frame.number) - 1, 0);
     u.dts = next_dts_ + kFrameFields * dropped;
     next_dts_ = u.dts + kFrameFields;
     compressed_end_ = std::max({u.pts, u.dts, compressed_end_.value_or(u.dts)});

@@ -65,7 +65,7 @@ void ReencodeDriver::handle(const InputUnit& unit) try {
       return handle_parameter_set(unit);
     case kNalSei:
       if (mode_ == H264_REENCODE_EXTRACT_SEI) return extract_user_data(unit);
-      if (mode_ == H264_REENCODE_TRANSRATE) field_order_.keep(start_of_rbsp(unit));
+      if (mode_ == H264_REENCODE_TRANSRATE) field_order_.keep(rbsp(unit));
       return handle_other(unit);
     case kNalAccessUnitDelimiter:
     case kNalFiller:
@@ -94,15 +94,15 @@ void ReencodeDriver::handle_slice(const InputUnit& unit) {
     transrater_.add_slice(slice);
 }
 
-std::span<const u8> ReencodeDriver::start_of_rbsp(const InputUnit& unit) {
-  const std::span<const u8> nal = unit.nal();
-  reader_.attach(nal.subspan(1, std::min(nal.size() - 1, kMaxSliceHeaderBytes)));
+std::span<const u8> ReencodeDriver::rbsp(const InputUnit& unit) {
+  reader_.attach(unit.nal().subspan(1));
   return reader_.rbsp();
 }
 
 Fault ReencodeDriver::parse_header(const InputUnit& unit) {
-  start_of_rbsp(unit);
-  const SliceParseResult result = reencode_parse_slice_header(reader_, unit.nal()[0], context_.sets, header_);
+  const std::span<const u8> nal = unit.nal();
+  reader_.attach(nal.subspan(1, std::min(nal.size() - 1, kMaxSliceHeaderBytes)));
+  const SliceParseResult result = reencode_parse_slice_header(reader_, nal[0], context_.sets, header_);
   if (result == SliceParseResult::kOk) return nullptr;
   return result == SliceParseResult::kDamaged ? kFaultSliceHeader : kFaultNoParameterSet;
 }
@@ -127,8 +127,7 @@ void ReencodeDriver::handle_other(const InputUnit& unit) {
 
 void ReencodeDriver::extract_user_data(const InputUnit& unit) {
   if (unit.fault) return context_.report(unit.fault);
-  reader_.attach(unit.nal().subspan(1));
-  const auto [registered, bytes] = reencode_parse_sei(reader_.rbsp(), last_sps_, context_.sei);
+  const auto [registered, bytes] = reencode_parse_sei(rbsp(unit), last_sps_, context_.sei);
   if (!bytes.empty())
     user_data_.push_back({registered, HostVector<u8>(bytes.begin(), bytes.end(), context_.allocator)});
 }

@@ -40,7 +40,7 @@ class ReencodeDriver {
   void extract_user_data(const InputUnit& unit);
   void end_sequence();
   void report(Fault fault);
-  std::span<const u8> start_of_rbsp(const InputUnit& unit);  // through the reader
+  std::span<const u8> rbsp(const InputUnit& unit);  // through the reader
   Fault parse_header(const InputUnit& unit);
 
   ReencodeContext context_;

@@ -166,7 +166,14 @@ TEST(CompressedSession, OutputTimesLearnTheReorderingFromTheStream) {
 TEST(CompressedSession, FieldOrderStays) {
   for (const int bottom_first : {0, 1}) {
     const Fields mbaff = {{"interlace_mode", 2}, {"field_order", bottom_first}};
-    const Bytes output = run(kTransrate, encode(kNoB + mbaff, 3, {352, 300}), at_rate(400'000)).stream;
+    Units input = split(encode(kNoB + mbaff, 3, {352, 300}));
+    Bytes user_data(1 + 20, 255);  // its type, and the size: 20 times 255 and 0
+    user_data[0] = 5;
+    user_data.push_back(0);
+    user_data.resize(user_data.size() + 20 * 255, 'x');
+    for (Bytes& unit : input)
+      if (type_of(unit) == 6) unit.insert(unit.begin() + 5, user_data.begin(), user_data.end());
+    const Bytes output = run(kTransrate, join(input), at_rate(400'000)).stream;
     const std::vector<referee::AccessUnit> units = referee::read_stream(output);
     EXPECT_EQ(units.size(), 3u);
     for (const referee::AccessUnit& unit : units)
@@ -189,6 +196,15 @@ TEST(CompressedSession, DecodingTimesGoOnBehindALoss) {
     frames.push_back(unit.timestamps().dts / (2 * kFieldTime));
   }
   EXPECT_EQ(frames, (std::vector<int64_t>{0, 4, 5, 8, 9, 10, 11}));
+}
+
+TEST(CompressedSession, DecodingTimesBeginAtZeroInsideAPicture) {
+  Units units = split(encode(kNoB + Fields{{"slice_arg", 3}}, 4));
+  std::erase_if(units, [](const Bytes& unit) { return !is_slice(unit); });
+  units.erase(units.begin());  // the rest of its picture can't be read without parameter sets either
+  const Outcome outcome = run(kPass, join(units), kNoB);
+  ASSERT_EQ(outcome.units.size(), 4u);
+  for (int64_t i = 0; i < 4; ++i) EXPECT_EQ(outcome.units[i].timestamps().dts, 2 * i * kFieldTime);
 }
 
 // ---- Chunks ----------------------------------------------------------------------------------------
