@@ -54,7 +54,7 @@ int CVideoEncoderAVC::SetSettings(EncSettings& settings, PictureFormat& format, 
 int CVideoEncoderAVC::UpdateSettings(EncSettings& settings, PictureFormat& format) {
   if (!prepare_settings(settings, format)) return -1;
   if (session_) {
-    settings_->Schedule(settings, session_->NextFrame());
+    settings_->Schedule(settings, session_->NextFrame(), session_->LastIdrFrame());
     session_->ChangeConversion(settings, derive_stream_params(settings, format, 0).sps);
   } else {
     const SettingsCopy old = GetSettings();
@@ -66,7 +66,7 @@ int CVideoEncoderAVC::UpdateSettings(EncSettings& settings, PictureFormat& forma
 bool CVideoEncoderAVC::CanReachRate(EncSettings settings, const PictureFormat& format) const {
   if (!session_) return true;
   if (!prepare_settings(settings, format)) return false;
-  const i32 highest = settings_->HighestRate(settings);
+  const i32 highest = settings_->HighestRate(settings, session_->LastIdrFrame());
   if (settings.HssRate <= highest) return true;
   printers_.err_printf(
       "H.264/AVC Error: the constant bit rate can't rise above %d in this session: its buffer has to grow "

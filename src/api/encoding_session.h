@@ -63,6 +63,7 @@ class EncodingSession final : private ReencodeOutput {
   void ResetQueue();
   void RepeatParameterSets() { repeat_parameter_sets_ = true; }
   i64 NextFrame() { return source_ ? source_->GetFrameCounter() : 0; }
+  i64 LastIdrFrame() { return source_ ? source_->GetLastIdr() : 0; }
   void ChangeConversion(const EncSettings& settings, const SpsValues& sps) {
     if (source_) source_->ChangeConversion(settings, sps);
   }

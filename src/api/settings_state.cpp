@@ -111,6 +111,8 @@ void SettingsState::Set(const EncSettings& settings, const PictureFormat& format
   links_ = links;
   changes_.clear();
   fastest_rate_ = 0;
+  latest_from_ = 0;
+  seconds_before_ = 0;
 }
 
 void SettingsState::Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const {
@@ -125,19 +127,28 @@ const EncSettings& SettingsState::Latest() const {
   return changes_.empty() ? current_ : changes_.back().settings;
 }
 
-i32 SettingsState::HighestRate(EncSettings settings) const {
+// Until an IDR picture takes the latest change, the stream may stay as far ahead as it was: the next change
+// replaces it. Only a variable rate uses a lead up.
+double SettingsState::SecondsAhead(i64 last_idr) const {
+  const double latest = seconds_ahead(Latest());
+  const bool used_up = last_idr >= latest_from_ && !fills_buffer_steadily(Latest());
+  return used_up ? latest : std::max(latest, seconds_before_);
+}
+
+i32 SettingsState::HighestRate(EncSettings settings, i64 last_idr) const {
   const std::lock_guard lock(mutex_);
   const EncSettings& before = Latest();
   keep_rate_mode(before, settings);
-  double seconds = seconds_ahead(current_);  // it can outlast changes that wait: the next one replaces them
-  for (const Change& c : changes_) seconds = std::max(seconds, seconds_ahead(c.settings));
+  const double seconds = SecondsAhead(last_idr);
   if (!fills_buffer_steadily(settings) || seconds == 0) return INT32_MAX;
   const double least = fills_buffer_steadily(before) ? before.HssRate : 0;
   return static_cast<i32>(std::clamp<double>(double(largest_buffer(settings)) / seconds, least, INT32_MAX));
 }
 
-void SettingsState::Schedule(const EncSettings& settings, i64 frame) {
+void SettingsState::Schedule(const EncSettings& settings, i64 frame, i64 last_idr) {
   const std::lock_guard lock(mutex_);
+  seconds_before_ = SecondsAhead(last_idr);
+  latest_from_ = frame;
   Change change{frame, false, next_config_size_ > 0, settings};
   const EncSettings& before = Latest();
   keep_rate_mode(before, change.settings);
@@ -172,7 +183,11 @@ void SettingsState::AdvanceParameterSetIds() {
 
 void SettingsState::EndSequence() {
   const std::lock_guard lock(mutex_);
-  if (changes_.empty()) return;
+  latest_from_ = 0;
+  if (changes_.empty()) {
+    seconds_before_ = 0;
+    return;
+  }
   changes_.erase(changes_.begin(), changes_.end() - 1);
   changes_[0].from = std::numeric_limits<i64>::min();
 }

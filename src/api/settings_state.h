@@ -25,10 +25,11 @@ class SettingsState {
   void Set(const EncSettings& settings, const PictureFormat& format, const SettingsLinks& links);
   void Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const;
   // Takes effect with the first picture at or after `frame` that can carry it: coding tools at once, what
-  // stands in the parameter sets with an IDR picture.
-  void Schedule(const EncSettings& settings, i64 frame);
+  // stands in the parameter sets with an IDR picture. `last_idr`: the latest one that the input queue has
+  // decided on; how far the encoder has come must make no difference.
+  void Schedule(const EncSettings& settings, i64 frame, i64 last_idr);
   // The highest rate that such a change can ask for: the buffer of a constant rate has to grow with it.
-  i32 HighestRate(EncSettings settings) const;
+  i32 HighestRate(EncSettings settings, i64 last_idr) const;
   int SetConfigData(const u8* bytes, int count);  // comes with the next change or session: 0, -1 or 2
   // Between sequences, while nothing is in coding.
   void AdvanceParameterSetIds();
@@ -77,11 +78,14 @@ class SettingsState {
     EncSettings settings;
   };
   const EncSettings& Latest() const;
+  double SecondsAhead(i64 last_idr) const;
   size_t CountDue(i64 frame) const;
 
   mutable std::mutex mutex_;    // guards the changes, and current_ against a host that reads it
   HostVector<Change> changes_;  // by their frames: a host may be far ahead of the encoder
   i32 fastest_rate_ = 0;        // of the constant rates that were in force
+  i64 latest_from_ = 0;         // the frame of the latest change
+  double seconds_before_ = 0;   // how far ahead the stream may have been when it came
   EncSettings tools_{};         // current_ with the coding tools of later changes
 };
 

@@ -95,6 +95,18 @@ TEST(ConstantRate, KeepsItsBufferWhenAChangeIsPassedOver) {
   const std::vector<std::string> messages = test_host::take_messages();
   ASSERT_EQ(messages.size(), 1u);
   EXPECT_NE(messages[0].find("can't rise above"), std::string::npos) << messages[0];
+
+  // With an IDR picture for it the variable rate uses the lead up, also while the encoder is still behind.
+  Host second(with_rates(true, 256000, 4), clip);
+  ASSERT_EQ(second.init(), 0);
+  second.put_frames(20);
+  EXPECT_EQ(h264OutVideoUpdateSettings(second.encoder, &updates[0]), 0);
+  EXPECT_EQ(second.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
+  second.put_frames(2);
+  EXPECT_EQ(h264OutVideoUpdateSettings(second.encoder, &updates[1]), 0);
+  second.put_frames(77);
+  EXPECT_EQ(second.done(), 0);
+  EXPECT_EQ(annex_c::faults(annex_c::read_schedule(second.sink.stream)), "");
 }
 
 const Fields kNoBPictures = {
