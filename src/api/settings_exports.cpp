@@ -55,6 +55,7 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
   EncSettings update = current;
   if (!convert_public_settings(*settings, update)) return 1;
   merge_settings_update(update, current);
+  current.CpbSizeScale = handle->settings.CpbSizeScale;  // a grown buffer in force may have its own
   if (!handle->encoder.CanReachRate(current, format)) return 1;
   if (current.WriteSettingsInfo && !handle->config_module.loaded()) {
     OutVideoSettings shown = *settings;

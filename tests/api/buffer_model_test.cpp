@@ -103,10 +103,16 @@ TEST(ConstantRate, KeepsItsBufferWhenAChangeIsPassedOver) {
   EXPECT_EQ(h264OutVideoUpdateSettings(second.encoder, &updates[0]), 0);
   EXPECT_EQ(second.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
   second.put_frames(2);
-  EXPECT_EQ(h264OutVideoUpdateSettings(second.encoder, &updates[1]), 0);
+  const OutVideoSettings short_buffer = with_rates(true, 768000, 0.3);  // it has to grow
+  EXPECT_EQ(h264OutVideoUpdateSettings(second.encoder, &short_buffer), 0);
   second.put_frames(77);
+  EXPECT_EQ(h264OutVideoUpdateSettings(second.encoder, &updates[0]), 0);
+  EXPECT_EQ(second.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
   EXPECT_EQ(second.done(), 0);
   EXPECT_EQ(annex_c::faults(annex_c::read_schedule(second.sink.stream)), "");
+  const std::vector<referee::AccessUnit> units = referee::read_stream(second.sink.stream);
+  EXPECT_EQ(units.back().sps().vui.nal_hrd.cpb_size_scale, units[20].sps().vui.nal_hrd.cpb_size_scale)
+      << "the grown buffer between them had another one";
 }
 
 const Fields kNoBPictures = {

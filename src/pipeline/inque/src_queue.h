@@ -37,7 +37,7 @@ class src_queue_c final : public FrameSource {
   // Nothing comes out any more, and nobody waits; for any thread.
   void Abort();
   i64 GetFrameCounter() const { return frame_counter_; }  // the number of the next frame
-  // Of the latest frame that is to be an IDR picture; none since the session began or was drained: below all.
+  // The number of the latest frame that became an IDR picture, or less than any: none since the last drain.
   i64 GetLastIdr() const { return counters_.keys ? counters_.last_idr : INT64_MIN; }
 
   // For the encoding thread.
