@@ -45,7 +45,7 @@ ReencodePictureCoder::ReencodePictureCoder(ReencodeContext& context)
 bool ReencodePictureCoder::reencode_setup_for_sps(const SpsValues& sps, bool new_stream) {
   const bool fits = mb_records_ && geometry(sps) == geometry(sps_);
   if (!fits && !allocate(sps)) return false;
-  if (!fits || new_stream) rate_.reset(frame_rate_of(sps));
+  if (!fits || new_stream || frame_rate_of(sps) != frame_rate_of(sps_)) rate_.reset(frame_rate_of(sps));
   refs_ = {};
   sps_ = sps;
   if (context_.params.cabac) allow_cabac(sps_);

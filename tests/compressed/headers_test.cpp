@@ -176,10 +176,20 @@ TEST(Transrate, WritesTimingAndItsOwnRate) {
 
 TEST(Transrate, PadsAnInputUpToTheRate) {
   constexpr int kRate = 2'000'000, kFrames = 60;
-  const Outcome outcome = run(kTransrate, encode(kNoB, kFrames), at_rate(kRate));
-  EXPECT_GT(std::ranges::count(split(outcome.stream), 12, type_of), 10);
-  // Up to 16 frames' worth may be saved up.
-  EXPECT_NEAR(8.0 * outcome.stream.size() / (kRate / 25), kFrames + 2 - 15, 1);
+  const Bytes stream = encode(kNoB, kFrames);
+  const Bytes faster = edit_sps(stream, [](h264::SpsValues& sps) {
+    sps.vui.time_scale *= 4;
+    sps.vui.video_full_range_flag ^= 1;  // makes it another set
+  });
+  RoadHost host(at_rate(kRate));
+  ASSERT_EQ(host.start(), 0);
+  for (const auto& [input, frame_rate] : {std::pair{stream, 25}, {faster, 100}}) {
+    host.sink.stream.clear();
+    EXPECT_EQ(host.put_chunk(kTransrate, input) + host.put_chunk(kTransrate, {}), 0);
+    EXPECT_GT(std::ranges::count(split(host.sink.stream), 12, type_of), 10);
+    // Up to 16 frames' worth may be saved up.
+    EXPECT_NEAR(8.0 * host.sink.stream.size() / (kRate / frame_rate), kFrames + 2 - 15, 1);
+  }
 }
 
 // What the line about a missed rate says: the rate of the output, and that of the settings. Zeroes without
