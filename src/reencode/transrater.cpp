@@ -134,7 +134,9 @@ void Transrater::open_picture(const InputSlice& slice) {
   field.counts = counts;
   field.pic_struct = slice.header.field_pic_flag ? i32{slice.header.structure()} : slice.field_order;
   field.pps = *slice.header.pps;
-  field.write_pps = std::exchange(context_.sets.pps(field.pps.pic_parameter_set_id)->write_flag, false);
+  bool& write_flag = context_.sets.pps(field.pps.pic_parameter_set_id)->write_flag;
+  field.write_pps = write_flag;
+  write_flag = write_flag && *slice.header.sps != sps_;  // an SPS that has come early needs it again
 }
 
 // ---- The module ------------------------------------------------------------------------------------

@@ -106,6 +106,8 @@ TEST(Transrate, ANewAspectRatioRangeOrColourTakesEffectWithItsIdrPicture) {
     const bool is_second = i == 2 || i == 4;
     const referee::Vui vui = units[i].sps().vui;
     EXPECT_TRUE(units[i].slices[0].idr);
+    // Some decoders keep the old set with a picture parameter set that isn't repeated.
+    EXPECT_EQ(std::ranges::count(units[i].units, 8, &referee::NalUnit::type), i != 4) << i;
     EXPECT_EQ(vui.aspect_ratio_idc, is_second ? 4 : 1) << i;
     EXPECT_EQ(vui.video_full_range_flag, is_second) << i;
     EXPECT_EQ(vui.colour_primaries == 9 && vui.matrix_coefficients == 9, is_second) << i;
