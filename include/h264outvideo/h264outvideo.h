@@ -395,8 +395,8 @@ typedef enum ReencodeMode {
   /* Keeps size, picture types, modes and vectors, raises the quantisers towards bit_rate, and writes the
    * settings' entropy_coding_mode. Little but the residual of B pictures shrinks; an input below the rate is
    * padded up to it. Where the rate is missed by more than a tenth, a warning line tells so when the
-   * session ends. The input's SEI is dropped. It begins with the first I picture behind SPS and PPS, and
-   * after an error goes on with the next IDR picture.
+   * session ends. Of the input's SEI only the field order of frames stays. It begins with the first I picture
+   * behind SPS and PPS, and after an error goes on with the next IDR picture.
    *
    * Takes Baseline to High 4:2:2 with 8 to 10 bits. Refuses slice groups, arbitrary slice order, redundant
    * slices, data partitions, SP and SI slices, 4:0:0, 4:4:4, unequal depths, lossless coding, a QP below 0, a
