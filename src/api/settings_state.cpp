@@ -75,14 +75,14 @@ double seconds_ahead(const EncSettings& s) {
   return double(s.CpbSize) / s.HssRate + 3.0 * s.NumUnitsInTick / s.TimeScale;
 }
 
-// A constant-rate stream can't pause: a buffer that holds fewer seconds than the stream is ahead would
+// A constant-rate stream can't pause: a buffer that holds fewer seconds than the stream is `ahead` would
 // overflow. So it grows with the rate. When the rate falls, it takes no more seconds than the level can hold
 // at `fastest`, the highest rate so far: the way back stays open.
-void keep_buffer_length(const EncSettings& from, i32 fastest, EncSettings& to) {
+void keep_buffer_length(double ahead, i32 fastest, EncSettings& to) {
   if (!fills_buffer_steadily(to)) return;
   i64 size = to.CpbSize;
   if (to.HssRate < fastest) size = std::min(size, (largest_buffer(to) * to.HssRate / fastest) & -kCpbUnit);
-  size = std::max(size, kCpbUnit * static_cast<i64>(std::ceil(seconds_ahead(from) * to.HssRate / kCpbUnit)));
+  size = std::max(size, kCpbUnit * static_cast<i64>(std::ceil(ahead * to.HssRate / kCpbUnit)));
   if (size == to.CpbSize) return;
   to.CpbSize = static_cast<i32>(std::min<i64>(size, INT32_MAX));
   to.CpbSizeScale = kFinestCpbScale;
@@ -112,7 +112,7 @@ void SettingsState::Set(const EncSettings& settings, const PictureFormat& format
   changes_.clear();
   fastest_rate_ = 0;
   latest_from_ = 0;
-  seconds_before_ = 0;
+  seconds_before_ = seconds_left_ = 0;
 }
 
 void SettingsState::Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const {
@@ -153,7 +153,7 @@ void SettingsState::Schedule(const EncSettings& settings, i64 frame, i64 last_id
   const EncSettings& before = Latest();
   keep_rate_mode(before, change.settings);
   if (fills_buffer_steadily(before)) fastest_rate_ = std::max(fastest_rate_, before.HssRate);
-  keep_buffer_length(before, fastest_rate_, change.settings);
+  keep_buffer_length(seconds_ahead(before), fastest_rate_, change.settings);
   if (!changes_.empty() && changes_.back().from == frame) changes_.pop_back();
   changes_.push_back(change);
 }
@@ -185,7 +185,7 @@ void SettingsState::EndSequence() {
   const std::lock_guard lock(mutex_);
   latest_from_ = 0;
   if (changes_.empty()) {
-    seconds_before_ = 0;
+    seconds_before_ = seconds_left_;
     return;
   }
   changes_.erase(changes_.begin(), changes_.end() - 1);
@@ -248,6 +248,7 @@ void SettingsState::Release() {
 
 void SettingsState::TakeCodingTools(i64 frame, EncSettings& tools) {
   const std::lock_guard lock(mutex_);
+  seconds_left_ = 0;
   if (const size_t due = CountDue(frame)) {
     changes_.erase(changes_.begin(), changes_.begin() + (due - 1));  // the last one replaces them
     if (!std::exchange(changes_[0].tools_taken, true)) copy_tools(changes_[0].settings, tools_);
@@ -272,7 +273,8 @@ bool SettingsState::Adopt(i64 frame) {
   if (due == 0) return false;
   EncSettings next = changes_[due - 1].settings;
   // The change that it was scheduled behind may never have come into force.
-  keep_buffer_length(current_, 0, next);
+  seconds_left_ = std::max(seconds_left_, seconds_ahead(current_));
+  keep_buffer_length(seconds_left_, 0, next);
   if (changes_[due - 1].brings_config) TakeConfigData();
   changes_.erase(changes_.begin(), changes_.begin() + due);
   if (!differs(next, current_)) return false;

@@ -86,6 +86,7 @@ class SettingsState {
   i32 fastest_rate_ = 0;        // of the constant rates that were in force
   i64 latest_from_ = 0;         // the frame of the latest change
   double seconds_before_ = 0;   // how far ahead the stream may have been when it came
+  double seconds_left_ = 0;     // the same when current_ came into force, until its first picture
   EncSettings tools_{};         // current_ with the coding tools of later changes
 };
 

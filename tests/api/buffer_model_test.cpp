@@ -115,6 +115,30 @@ TEST(ConstantRate, KeepsItsBufferWhenAChangeIsPassedOver) {
       << "the grown buffer between them had another one";
 }
 
+// After an abort a waiting change is in force at once, but the stream is still as far ahead as it was.
+TEST(ConstantRate, KeepsItsBufferWhenAChangeIsAborted) {
+  const Clip clip{176, 144, 8, false, true};
+  const auto with_rates = [&](bool constant, int rate, double seconds) {
+    Fields fields = rates(constant, rate, seconds);
+    fields.insert(fields.end(), {{"min_quant", 30}, {"search_range", 31}, {"level_id", 13}});
+    return test_host::make_settings(kHigh, clip, fields);
+  };
+  Host host(with_rates(true, 256000, 4), clip);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(20);
+  EXPECT_EQ(host.flush(), 0);
+  const OutVideoSettings updates[] = {with_rates(false, 256000, 0.5), with_rates(true, 768000, 0.5),
+                                      with_rates(true, 256000, 0.5)};
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &updates[0]), 0);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(host.flush(true), 0);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &updates[1]), 1) << "the level allows no such buffer";
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &updates[2]), 0);
+  host.put_frames(40);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(annex_c::faults(annex_c::read_schedule(host.sink.stream)), "");
+  test_host::take_messages();
+}
+
 const Fields kNoBPictures = {
     {"reordering_delay", 1}, {"b_slice_reference", 0}, {"b_slice_pyramid", 0}, {"adaptive_b_frames", 0}};
 const Fields kPyramid = {
