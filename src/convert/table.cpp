@@ -3,21 +3,14 @@
 #include <algorithm>
 
 #include "convert/kernels/xyz_pairs.h"
+#include "runtime/cpu.h"
 
 namespace h264 {
 namespace {
 
 std::span<const FormatPair> format_pairs(SimdTier tier) {
-  switch (tier) {
-    case SimdTier::Avx2:
-      return format_pairs_avx2();
-    case SimdTier::Sse41:
-      return format_pairs_sse41();
-    case SimdTier::Sse2:
-      return format_pairs_sse2();
-    default:
-      return format_pairs_portable();
-  }
+  return choose_for_tier(tier, format_pairs_portable, format_pairs_sse2, format_pairs_sse41,
+                         format_pairs_avx2)();
 }
 
 const ConverterEntry* find_entry(PixelFormat source, PixelFormat destination, SimdTier tier) {

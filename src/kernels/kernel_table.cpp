@@ -2,21 +2,13 @@
 
 #include "kernels/intra_pred.h"
 #include "kernels/tier_tables.h"
+#include "runtime/cpu.h"
 
 namespace h264 {
 namespace {
 
 const TierTables& tables_of(SimdTier tier) {
-  switch (tier) {
-    case SimdTier::Avx2:
-      return tier_tables_avx2();
-    case SimdTier::Sse41:
-      return tier_tables_sse41();
-    case SimdTier::Sse2:
-      return tier_tables_sse2();
-    default:
-      return tier_tables_portable();
-  }
+  return choose_for_tier(tier, tier_tables_portable, tier_tables_sse2, tier_tables_sse41, tier_tables_avx2)();
 }
 
 }  // namespace

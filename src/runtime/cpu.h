@@ -37,6 +37,14 @@ inline u32 test_cpu_flags(const CpuInfo& info, u32 mask) { return info.flags & m
 // The tier of a processor record: pass one whose flags are limited by SimdLevelMask[cpu_opt].
 SimdTier simd_tier(const CpuInfo& info);
 
+// The one of these that belongs to the tier. A new tier is a parameter more: the compiler then names all who
+// choose by it.
+template <class T>
+constexpr T choose_for_tier(SimdTier tier, T portable, T sse2, T sse41, T avx2) {
+  const T all[] = {portable, sse2, sse41, avx2};
+  return all[static_cast<int>(tier)];
+}
+
 // The tier that `cpu_opt` (0 to 9) gives on this processor. Only tests ask so.
 SimdTier simd_tier(int cpu_opt);
 

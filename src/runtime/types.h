@@ -17,6 +17,5 @@ using i64 = int64_t;
 
 // The processor tiers that every kernel family is compiled for.
 enum class SimdTier : u8 { Portable, Sse2, Sse41, Avx2 };
-inline constexpr int kSimdTierCount = 4;
 
 }  // namespace h264

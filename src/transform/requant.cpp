@@ -1,3 +1,4 @@
+#include "runtime/cpu.h"
 #include "transform/requant_kernels.h"
 
 namespace h264 {
@@ -8,9 +9,8 @@ i32 quant_div_dc(i32 coef, i32 factor) { return nearest_level(coef, kUnitGain, f
 
 template <class Pel>
 const ReencodeKernelSet<Pel>& reencode_kernel_set(SimdTier tier, [[maybe_unused]] int depth) {
-  constexpr const RequantTier* kTiers[kSimdTierCount] = {&kRequantPortable, &kRequantSse2, &kRequantSse41,
-                                                         &kRequantAvx2};
-  const RequantTier& sets = *kTiers[static_cast<int>(tier)];
+  const RequantTier& sets =
+      *choose_for_tier(tier, &kRequantPortable, &kRequantSse2, &kRequantSse41, &kRequantAvx2);
   if constexpr (sizeof(Pel) == 1)
     return sets.depth8;
   else

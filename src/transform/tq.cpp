@@ -1,29 +1,13 @@
 #include "transform/tq.h"
 
+#include "runtime/cpu.h"
 #include "transform/tq_tiers.h"
 
 namespace h264 {
-namespace {
-
-const TqTier& tier_tables(SimdTier tier) {
-  switch (tier) {
-    case SimdTier::Sse2:
-      return kTqSse2;
-    case SimdTier::Sse41:
-      return kTqSse41;
-    case SimdTier::Avx2:
-      return kTqAvx2;
-    case SimdTier::Portable:
-      break;
-  }
-  return kTqPortable;
-}
-
-}  // namespace
 
 template <class Pel>
 const KernelTableTq<Pel>& kernel_table_tq(SimdTier tier, [[maybe_unused]] int depth) {
-  const TqTier& tables = tier_tables(tier);
+  const TqTier& tables = *choose_for_tier(tier, &kTqPortable, &kTqSse2, &kTqSse41, &kTqAvx2);
   if constexpr (sizeof(Pel) == 1) {
     return *tables.depth8;
   } else {

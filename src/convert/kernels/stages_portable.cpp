@@ -2,6 +2,7 @@
 #include "convert/kernels/nearest.h"
 #include "convert/kernels/plane_ops.h"
 #include "convert/kernels/stage_kernels.h"
+#include "runtime/cpu.h"
 
 namespace h264 {
 namespace {
@@ -20,9 +21,7 @@ constexpr StageKernels kPortable = {
 }  // namespace
 
 const StageKernels& stage_kernels(SimdTier tier) {
-  static constexpr const StageKernels* kTables[kSimdTierCount] = {&kPortable, &kStageKernelsSse2,
-                                                                  &kStageKernelsSse41, &kStageKernelsAvx2};
-  return *kTables[static_cast<int>(tier)];
+  return *choose_for_tier(tier, &kPortable, &kStageKernelsSse2, &kStageKernelsSse41, &kStageKernelsAvx2);
 }
 
 }  // namespace h264
