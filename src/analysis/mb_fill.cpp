@@ -85,11 +85,7 @@ void fill_mb_record(MbEncoderContext<Pel>& ctx) {
   fill_syntax(ctx, ctx.best_mb_flags);
   MbMotionRecord& kept = *ctx.cur_motion;
   kept.flags = ctx.cur_rec->flags;
-  for (int i = 0; i < 8; ++i) {
-    const MotionEntry& entry = ctx.cur_rec->motion[i];
-    kept.motion[i] = entry;
-    kept.ref_id[i] = entry.ref_idx < 0 ? 0 : ctx.ref_list[i / 4][entry.ref_idx]->id;
-  }
+  std::copy_n(ctx.cur_rec->motion, 8, kept.motion);
 }
 
 template <class Pel>

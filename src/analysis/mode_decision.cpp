@@ -211,6 +211,7 @@ bool decide_mb_mode(MbEncoderContext<Pel>& ctx) {
   reset_decision(ctx);
   if (ctx.inter_slice) prepare_motion(ctx);
   decide(ctx);
+  // The steps behind this one read what was kept as they read a trial.
   ctx.luma_cur ^= 1;
   ctx.chroma_cur ^= 1;
   ctx.motion_cur ^= 1;

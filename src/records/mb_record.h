@@ -112,8 +112,6 @@ struct MbRecord {
 struct MbMotionRecord {
   u32 flags = 0;  // a copy of MbRecord::flags
   MotionEntry motion[8];
-  // Identity of the picture that each entry refers to (DpbPicture::id), 0 for none.
-  u32 ref_id[8] = {};
 };
 
 }  // namespace h264
