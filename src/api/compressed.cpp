@@ -122,7 +122,7 @@ i64 EncodingSession::reencode_report_picture(const ReencodedFrame& frame, int pi
   writing_->AddMbStats({.qp_sum = coding.mb_width() * coding.mb_height() * c.qp >> c.is_field()});
   writing_->EndPicture(nullptr, c.access_unit_bits, true);
   writing_->GetVbvFullness(c.fullness_before, c.fullness_after);
-  UpdateStatistics(c, frame.picture_count);  // two fields share the time of their frame
+  statistics_.CountPicture(c, frame.picture_count);  // two fields share the time of their frame
   return c.coding_number;
 }
 
@@ -132,16 +132,12 @@ bool EncodingSession::reencode_output_access_unit(const ReencodedFrame& frame) {
   u.data = frame.bytes.data();
   u.size = static_cast<i32>(frame.bytes.size());
   if (frame.picture_count) {
-    {
-      const std::lock_guard lock(statistics_mutex_);
-      ++statistics_.frames_received;
-    }
+    statistics_.CountFrame();
     u.coding_number = reencode_report_picture(frame, 0) + current().PicNumOffset;
     if (frame.picture_count == 2) reencode_report_picture(frame, 1);
     u.display_number = u.coding_number + frame.display_lead + frame.poc_offset;
     u.picture_type = frame.picture[0].picture_type;
     u.picture_flags = frame.picture[0].flags;
-    u.idr = u.picture_flags & kPicIdr;
     u.duration = kFrameFields;
     u.pts = frame.tag;
     // A piece of a frame whose beginning is missing has no number of its own.

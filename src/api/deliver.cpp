@@ -5,9 +5,8 @@
 
 #include "api/encoding_session.h"
 #include "api/precoded.h"
-#include "api/quality.h"
-#include "runtime/clock.h"
 #include "settings/presets/video_types.h"
+#include "settings/sei_bits.h"
 #include "syntax/bitstream/nal.h"
 
 namespace h264 {
@@ -178,103 +177,20 @@ void EncodingSession::WriteFiller(Flight& f) {
   c.access_unit_bits = f.slot->output.bits_written();
 }
 
-// ---- Statistics ------------------------------------------------------------------------------------
-
 void EncodingSession::Output(Flight& f) {
   EncFrameContext& c = *f.context;
-  UpdateStatistics(c, queue_.slot_count());
+  statistics_.CountPicture(c, queue_.slot_count());
   if (current().CalcQuality && !f.precoded) PublishQuality(f);
   if (callback_ && !f.precoded && !(c.flags & kPicFirstField)) DeliverPreviews(c);
   DeliverUnit(f);
   composer_.CommitDelivery(c);
 }
 
-void EncodingSession::UpdateStatistics(const EncFrameContext& c, int pictures_at_once) {
-  const std::lock_guard lock(statistics_mutex_);
-  EncoderStatistics& s = statistics_;
-  const u64 now = read_time_counter(current().PreciseTimeMeasurement);
-  s.encoding_time += (now - c.start_stamp) / pictures_at_once;
-  s.total_time = now - start_time_;
-  if (!(c.flags & kPicFirstField)) ++s.frames_coded;
-  s.duration_sum += c.duration;
-  s.total_bits += double(c.access_unit_bits);
-  const VuiValues& vui = settings_.coding().sps->vui;
-  if (s.duration_sum)
-    s.average_bit_rate = s.total_bits * vui.time_scale / std::max(vui.num_units_in_tick, 1) / s.duration_sum;
-  s.fullness_before = c.fullness_before;
-  s.fullness_after = c.fullness_after;
-  s.last_removal_delay = c.cpb_removal_delay;
-  s.filler_bytes += c.filler_bytes;
-  s.min_qp = c.min_qp;
-  s.max_qp = c.max_qp;
-  s.average_qp = c.average_qp;
-  s.qp_sum += c.average_qp;
-  EncoderStatistics::QpRecord& r = s.qp_by_type[c.type];
-  r.minimum = r.count ? std::min<u32>(r.minimum, c.min_qp) : c.min_qp;
-  r.maximum = std::max<u32>(r.maximum, c.max_qp);
-  r.sum += static_cast<u32>(c.average_qp);
-  ++r.count;
-}
-
-void EncodingSession::GetStatistics(EncoderStatistics& out) const {
-  const std::lock_guard lock(statistics_mutex_);
-  out = statistics_;
-  out.total_time = counter_to_ms(out.total_time);
-  out.encoding_time = counter_to_ms(out.encoding_time);
-}
-
-template <class Pel>
-void EncodingSession::MeasureQuality(const EncFrameContext& c) {
-  const CodingContext& coding = settings_.coding();
-  const KernelTable<Pel>& kernels = coding.kernels<Pel>();
-  const int fields = c.is_field();
-  const int planes = coding.sps->chroma_format_idc ? 3 : 1;
-
-  double sse[3] = {}, samples[3] = {};  // samples of a frame
-  for (int i = 0; i < planes; ++i) {
-    const PlaneGeometry& g = i ? *c.chroma : *c.luma;
-    samples[i] = double(g.width) * g.height;
-    sse[i] = double(plane_sse(kernels, c.source.get<Pel>(i), c.picture->planes.get<Pel>(i), g.width, g.height,
-                              g.stride, fields));
-  }
-  const bool with_ssim = current().CalcQuality > 1 &&
-                         (ssim_sums_ || ssim_sums_.allocate(size_t{5} * c.luma->stride, allocator_));
-  const double ssim =
-      with_ssim ? kernels.ssim_8x8(c.source.get<Pel>(0), c.picture->planes.get<Pel>(0), c.luma->width,
-                                   c.luma->height, c.luma->stride, fields, ssim_sums_.data())
-                : 0;
-
-  const std::lock_guard lock(statistics_mutex_);
-  EncoderStatistics& s = statistics_;
-  const u32 frames = s.frames_coded;  // the first field of the next one isn't in it
-  const u32 pictures = (frames << fields) + ((c.flags & kPicFirstField) != 0);
-  const auto add = [&](double PlaneFigures::*plane, double size, double error) {
-    s.sse_sum.*plane += error;
-    s.last_psnr.*plane = psnr_from_sse(size / (1 << fields), error, coding.bit_depth);
-    s.overall_psnr.*plane = psnr_from_sse(frames * size, s.sse_sum.*plane, coding.bit_depth);
-  };
-  static constexpr double PlaneFigures::*kPlanes[3] = {&PlaneFigures::y, &PlaneFigures::u, &PlaneFigures::v};
-  for (int i = 0; i < planes; ++i) {
-    add(kPlanes[i], samples[i], sse[i]);
-    s.psnr_sum.*kPlanes[i] += s.last_psnr.*kPlanes[i];
-    s.average_psnr.*kPlanes[i] = s.psnr_sum.*kPlanes[i] / pictures;
-  }
-  add(&PlaneFigures::all, samples[0] + samples[1] + samples[2], sse[0] + sse[1] + sse[2]);
-  if (with_ssim) {
-    s.last_ssim.y = ssim;
-    s.ssim_sum.y += ssim;
-    s.average_ssim.y = s.ssim_sum.y / pictures;
-  }
-}
-
 void EncodingSession::PublishQuality(Flight& f) {
   const EncFrameContext& c = *f.context;
-  if (settings_.coding().deep())
-    MeasureQuality<u16>(c);
-  else
-    MeasureQuality<u8>(c);
+  statistics_.MeasureQuality(c);
   if (!settings_.monitor().is_open()) return;
-  const PlaneFigures& psnr = statistics_.last_psnr;  // only this thread writes it
+  const PlaneFigures& psnr = statistics_.last_psnr();
   MonitorRecord record{};
   record.psnr[0] = static_cast<float>(psnr.y);
   record.psnr[1] = static_cast<float>(psnr.u);
@@ -364,44 +280,42 @@ void EncodingSession::DeliverUnit(Flight& f) {
   next_dts_ = u.dts + u.duration;
   compressed_end_.reset();
   u.kind = c.source_mode;
-  u.near_key_point = c.frame->analysis ? c.frame->analysis->near_key_point : 0;
   u.pic_struct = c.pic_struct;
-  u.idr = c.is_idr() ? 16 : 0;
   u.has_sps = c.sps_written;
   u.has_pps = c.pps_written;
-  u.sei_flags = static_cast<u8>(c.sei_mask);
-  if (u.has_pps) u.parameter_set_block[3] = c.pps_offset;
-  if (u.sei_flags & 2) {
-    u32* t = u.picture_timing_block;
-    t[0] = c.cpb_removal_delay;
-    t[1] = c.dpb_output_delay;
-    t[2] = c.timing.pic_struct;
-    t[8] = c.timing.counting_type;
-    t[12] = c.timing.n_frames;
-    t[13] = c.timing.seconds;
-    t[14] = c.timing.minutes;
-    t[15] = c.timing.hours;
+  u.sei_mask = c.sei_mask;
+  if (u.has_pps) u.parameter_set.pps_offset = c.pps_offset;
+  if (u.sei_mask & sei_bit::kPicTiming) {
+    AuxPictureTimingInfo& t = u.picture_timing;
+    t.cpb_removal_delay = c.cpb_removal_delay;
+    t.dpb_output_delay = c.dpb_output_delay;
+    t.pic_struct = c.timing.pic_struct;
+    t.counting_type = c.timing.counting_type;
+    t.frames = c.timing.n_frames;
+    t.seconds = c.timing.seconds;
+    t.minutes = c.timing.minutes;
+    t.hours = c.timing.hours;
   }
-  if (u.sei_flags & 1) {
-    u.buffering_period_block[0] = settings_.coding().sps->seq_parameter_set_id;
-    u.buffering_period_block[1] = c.initial_removal_delay;
-    u.buffering_period_block[2] = c.initial_removal_delay_offset;
+  if (u.sei_mask & sei_bit::kBufferingPeriod) {
+    u.buffering_period.seq_parameter_set_id = settings_.coding().sps->seq_parameter_set_id;
+    u.buffering_period.initial_cpb_removal_delay = c.initial_removal_delay;
+    u.buffering_period.initial_cpb_removal_delay_offset = c.initial_removal_delay_offset;
   }
-  i32* r = u.coding_record;
-  r[0] = f.planned_qp;
-  r[1] = c.recode_count;
-  r[2] = c.write_count;
-  r[3] = static_cast<i32>(c.estimated_bits);
-  r[4] = static_cast<i32>(c.slice_bits);
-  r[5] = f.planned_level;
-  r[6] = f.written_level;
-  r[7] = r[5] - r[3];
-  r[8] = r[6] - r[4];
+  const i32 planned_bits = static_cast<i32>(c.estimated_bits), slice_bits = static_cast<i32>(c.slice_bits);
+  u.coding = {.planned_qp = f.planned_qp,
+              .coding_passes = c.recode_count,
+              .write_passes = c.write_count,
+              .planned_bits = planned_bits,
+              .slice_bits = slice_bits,
+              .planned_level = f.planned_level,
+              .written_level = f.written_level,
+              .planned_margin = f.planned_level - planned_bits,
+              .written_margin = f.written_level - slice_bits};
   callback_->DeliverAccessUnit(u);
 }
 
 void EncodingSession::WriteEndOfStream() {
-  if (!statistics_.frames_coded || current().WriteEOS != 1 || !callback_) return;
+  if (!statistics_.frames_coded() || current().WriteEOS != 1 || !callback_) return;
   CodingSlot& slot = queue_.slot(0);
   write_end_of_seq_nal(slot.headers, slot.output, current().AnnexB, true);
   unit_.data = slot.output.bytes();

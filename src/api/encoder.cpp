@@ -109,7 +109,7 @@ void CVideoEncoderAVC::WriteEndOfStream() {
 
 int CVideoEncoderAVC::Close() {
   const bool incomplete = session_ && session_->HasLostPicture();
-  if (session_) session_->GetStatistics(last_statistics_);
+  if (session_) last_statistics_ = session_->GetStatistics();
   session_.reset();
   // A change that came too late for this session is there for the next one.
   settings_->Adopt(std::numeric_limits<i64>::max());
@@ -171,7 +171,7 @@ void CVideoEncoderAVC::AdvanceParameterSetIds() {
 
 void CVideoEncoderAVC::GetStatistics(EncoderStatistics& out) const {
   if (session_)
-    session_->GetStatistics(out);
+    out = session_->GetStatistics();
   else
     out = last_statistics_;
 }

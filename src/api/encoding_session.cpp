@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "reencode/driver.h"
-#include "runtime/clock.h"
 
 namespace h264 {
 namespace {
@@ -28,18 +27,18 @@ double seconds_in_tick(const CodingContext& coding) {
   return double(vui.num_units_in_tick) / std::max(vui.time_scale, 1u);
 }
 
-template <class Count>
-Count rescale(Count ticks, double change) {
-  return static_cast<Count>(std::llround(ticks * change));
-}
-
 constexpr i32 kMostAttempts = 60;  // of coding one picture
 
 }  // namespace
 
 EncodingSession::EncodingSession(SettingsState& settings, const PrinterTable& printers,
                                  CExtAllacator allocator)
-    : settings_(settings), printers_(printers), allocator_(allocator), dpb_(allocator), queue_(allocator) {}
+    : settings_(settings),
+      printers_(printers),
+      allocator_(allocator),
+      dpb_(allocator),
+      queue_(allocator),
+      statistics_(settings.coding(), allocator) {}
 
 EncodingSession::~EncodingSession() {
   if (compressed_) compressed_->warn_of_missed_rate();
@@ -83,8 +82,7 @@ int EncodingSession::Init(IVideoCallback* callback, i64 first_time) {
 
   next_dts_ = first_time + s.PulldownPicNumOffset;
   converter_ = cc_create(printers_.get_rc);
-  statistics_.frame_rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
-  start_time_ = read_time_counter(s.PreciseTimeMeasurement);
+  statistics_.Begin();
   loop_ = make_host<ForkJoin>(allocator_, *loop_pool_, 1, allocator_);
   return loop_->Fork(RunLoop, this) ? 0 : 2;
 }
@@ -113,17 +111,11 @@ void EncodingSession::Flush() {
   resume_.set();
 }
 
-void EncodingSession::ResetQueue() {
-  const std::lock_guard lock(statistics_mutex_);
-  queue_.ResetCounters(statistics_.frames_coded);
-}
+void EncodingSession::ResetQueue() { queue_.ResetCounters(statistics_.frames_coded()); }
 
 int EncodingSession::PutFrame(const FrameDescriptor& frame) {
-  {
-    const std::lock_guard lock(statistics_mutex_);
-    ++statistics_.frames_received;
-  }
-  return frame.side_info && !frame.compressed ? QueueWithExtractedSei(frame) : source_->PutFrame(frame);
+  statistics_.CountFrame();
+  return frame.side_info && !frame.precoded ? QueueWithExtractedSei(frame) : source_->PutFrame(frame);
 }
 
 // ---- The loop --------------------------------------------------------------------------------------
@@ -190,7 +182,7 @@ void EncodingSession::AdoptSettings(EncFrameContext& c) {
   // A new clock counts the time since the last buffering period anew.
   if (const double change = c.is_idr() ? std::exchange(clock_change_, 1) : 1; change != 1) {
     const int step = settings_.coding().sps->vui.frame_tick_flag ? 2 : 1;  // as the stream tells it
-    c.cpb_removal_delay = step * rescale(c.cpb_removal_delay, change / step);
+    c.cpb_removal_delay = step * static_cast<i32>(std::llround(c.cpb_removal_delay * (change / step)));
   }
   settings_.TakeCodingTools(frame, c.settings);
   if (c.is_idr() && repeat_parameter_sets_.exchange(false)) c.repeat_parameter_sets = 1;
@@ -202,8 +194,7 @@ void EncodingSession::TakeOverChange(i64 frame) {
   if (!settings_.Adopt(frame)) return;
   if (const double change = old_tick / seconds_in_tick(coding); change != 1) {
     clock_change_ *= change;
-    const std::lock_guard lock(statistics_mutex_);
-    statistics_.duration_sum = rescale(statistics_.duration_sum, change);
+    statistics_.ChangeClock(change);
   }
   writing_->Init(coding);
   planning_->Assign(*writing_);

@@ -6,11 +6,11 @@
 #pragma once
 
 #include <deque>
-#include <mutex>
 #include <optional>
 
 #include "api/encoder.h"
 #include "api/precoded.h"
+#include "api/session_statistics.h"
 #include "api/settings_state.h"
 #include "convert/converter.h"
 #include "pipeline/dpb.h"
@@ -67,7 +67,7 @@ class EncodingSession final : private ReencodeOutput {
   void ChangeConversion(const EncSettings& settings, const SpsValues& sps) {
     if (source_) source_->ChangeConversion(settings, sps);
   }
-  void GetStatistics(EncoderStatistics& out) const;
+  EncoderStatistics GetStatistics() const { return statistics_.Get(); }
   bool HasLostPicture() const { return lost_picture_; }  // no memory, or a pre-coded unit that can't be used
 
  private:
@@ -98,10 +98,7 @@ class EncodingSession final : private ReencodeOutput {
   void WarnOfOverrun(const EncFrameContext& c);
   void WriteFiller(Flight& f);
   void Output(Flight& f);
-  void UpdateStatistics(const EncFrameContext& c, int pictures_at_once);
   void PublishQuality(Flight& f);
-  template <class Pel>
-  void MeasureQuality(const EncFrameContext& c);
   void DeliverPreviews(const EncFrameContext& c);
   void DeliverUnit(Flight& f);
 
@@ -145,15 +142,12 @@ class EncodingSession final : private ReencodeOutput {
   i64 last_compressed_ = 0;             // ReencodedFrame::number, from 1
   bool takes_extracted_sei_ = false;
 
-  mutable std::mutex statistics_mutex_;
-  EncoderStatistics statistics_;
-  u64 start_time_ = 0;
+  SessionStatistics statistics_;
   CodedUnitInfo unit_;
   bool overrun_reported_ = false;
   std::atomic<bool> lost_picture_{false};
   ConverterContext* converter_ = nullptr;  // for previews; null switches them off
   AlignedBuffer<u8> preview_[2];
-  AlignedBuffer<u32> ssim_sums_;
 };
 
 }  // namespace h264

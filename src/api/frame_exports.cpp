@@ -157,7 +157,7 @@ FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, co
   d.host_word = handle.frame_tag;
   d.side_info = options.side_info;
   d.preview_picture = options.preview_picture;
-  d.compressed = !has_picture(road_of(options.side_info));
+  d.precoded = road_of(options.side_info) == InputRoad::Precoded;
   d.single_buffer = frame.plane[0].data && !frame.plane[1].data && !frame.plane[2].data;
   d.width = frame.plane[0].width;
   d.height = frame.plane[0].height;

@@ -21,7 +21,7 @@ struct EncoderHandle {
   h264::CVideoEncoderAVC encoder;
   h264::StdVideoCallback callback;
 
-  h264::EncSettings settings{};  // of the session, as the callback reads them
+  h264::EncSettings settings{};  // as the session began; the callback has a copy
   h264::PictureFormat format{};
   h264::SettingsLinks links{};
   h264::AlignedBuffer<h264::u8> stat_in, stat_out;  // two-pass statistics

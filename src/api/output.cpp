@@ -8,6 +8,7 @@
 #include "convert/preview.h"
 #include "records/picture.h"
 #include "settings/host_mapping.h"
+#include "settings/sei_bits.h"
 
 namespace h264 {
 namespace {
@@ -59,7 +60,7 @@ void StdVideoCallback::send(u32 id, Record& record) const {
   stream->functions->aux_info(stream, 0, id, &record, sizeof record);
 }
 
-void StdVideoCallback::send_parameter_set_records(const CodedUnitInfo& unit) const {
+void StdVideoCallback::send_parameter_set_records(CodedUnitInfo& unit) const {
   const EncSettings& s = settings_;
   if (unit.has_sps) {
     AuxSequenceInfo sequence{};
@@ -79,12 +80,7 @@ void StdVideoCallback::send_parameter_set_records(const CodedUnitInfo& unit) con
     gop.is_idr = (unit.picture_flags & kPicIdr) != 0;
     send(H264_AUX_GROUP_OF_PICTURES, gop);
   }
-  if (unit.has_pps) {
-    AuxParameterSetInfo block;
-    static_assert(sizeof block == sizeof unit.parameter_set_block);
-    std::memcpy(&block, unit.parameter_set_block, sizeof block);
-    send(H264_AUX_PARAMETER_SET, block);
-  }
+  if (unit.has_pps) send(H264_AUX_PARAMETER_SET, unit.parameter_set);
 }
 
 void StdVideoCallback::send_picture_records(CodedUnitInfo& unit) const {
@@ -95,10 +91,8 @@ void StdVideoCallback::send_picture_records(CodedUnitInfo& unit) const {
   picture.top_field_first = settings_.TopFieldFirst;
   picture.frame_picture = settings_.InterlaceMode != 1;
   send(H264_AUX_PICTURE, picture);
-  static_assert(sizeof(AuxPictureTimingInfo) == sizeof unit.picture_timing_block);
-  static_assert(sizeof(AuxBufferingPeriodInfo) == sizeof unit.buffering_period_block);
-  if (unit.sei_flags & 2) send(H264_AUX_PICTURE_TIMING, unit.picture_timing_block);
-  if (unit.sei_flags & 1) send(H264_AUX_BUFFERING_PERIOD, unit.buffering_period_block);
+  if (unit.sei_mask & sei_bit::kPicTiming) send(H264_AUX_PICTURE_TIMING, unit.picture_timing);
+  if (unit.sei_mask & sei_bit::kBufferingPeriod) send(H264_AUX_BUFFERING_PERIOD, unit.buffering_period);
 }
 
 void StdVideoCallback::send_statistics() {
@@ -169,8 +163,7 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
       session.stream->functions->aux_info(session.stream, 0, H264_AUX_USER_BYTES,
                                           const_cast<u8*>(unit.user_bytes), unit.user_byte_count);
   }
-  static_assert(sizeof(AuxCodingInfo) == sizeof unit.coding_record);
-  send(H264_AUX_CODING, unit.coding_record);
+  send(H264_AUX_CODING, unit.coding);
 
   FrameUserInfo info{};
   if (user_bytes) std::memcpy(&info, unit.user_bytes, std::min<size_t>(sizeof info, unit.user_byte_count));

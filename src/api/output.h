@@ -47,7 +47,7 @@ class StdVideoCallback final : public IVideoCallback {
   void take_settings(const CodedUnitInfo& unit);
   template <class Record>
   void send(u32 id, Record& record) const;
-  void send_parameter_set_records(const CodedUnitInfo& unit) const;
+  void send_parameter_set_records(CodedUnitInfo& unit) const;
   void send_picture_records(CodedUnitInfo& unit) const;
   void send_statistics();
   bool fill_preview(const PreviewRequest& request, PreviewFrame& frame) const;

@@ -1,4 +1,5 @@
-// Speed against quality in the encoder's own settings, for hosts of the encoder object.
+// Speed against quality in the encoder's own settings, for hosts of the encoder object: no exported function
+// reaches it. Theirs is settings/performance.h.
 #include <algorithm>
 
 #include "api/encoder.h"

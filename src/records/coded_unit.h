@@ -1,6 +1,7 @@
 // What leaves the encoder with each access unit, and the statistics it keeps.
 #pragma once
 
+#include "h264outvideo/h264outvideo.h"
 #include "runtime/types.h"
 
 namespace h264 {
@@ -17,15 +18,15 @@ struct CodedUnitInfo {
   i32 duration = 0;
   i64 pts = 0, dts = 0;  // fields
   i32 kind = 0;          // FrameKind
-  i32 near_key_point = 0;
   i32 pic_struct = 0;
-  u32 parameter_set_block[8] = {};  // word 3: byte offset of the first picture parameter set
-  u32 picture_timing_block[18] = {};
-  u32 buffering_period_block[14] = {};
-  i32 coding_record[9] = {};
-  u8 idr = 0;  // 16 for an IDR picture
   u8 has_sps = 0, has_pps = 0;
-  u8 sei_flags = 0;  // bit 0 buffering period, bit 1 picture timing
+  u32 sei_mask = 0;  // EncFrameContext::sei_mask
+
+  // The host's records, as they go out.
+  AuxParameterSetInfo parameter_set = {};
+  AuxPictureTimingInfo picture_timing = {};
+  AuxBufferingPeriodInfo buffering_period = {};
+  AuxCodingInfo coding = {};
 };
 
 // A picture on its way into a preview frame of the host.

@@ -187,7 +187,7 @@ struct EncFrameContext {
   // Written by the header composer.
   u8 sps_written = 0, pps_written = 0;
   i32 pps_offset = 0;  // bytes from the start of the unit to the first picture parameter set
-  u32 sei_mask = 0;    // bit 0 buffering period, bit 1 picture timing, ...
+  u32 sei_mask = 0;    // settings/sei_bits.h: what the picture asked for
   TimingInfo timing;
 
   u64 start_stamp = 0;

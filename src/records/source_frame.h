@@ -45,7 +45,7 @@ struct FrameDescriptor {
   i32 host_word = 0;                          // extension word 0x100000
   const ReencodeSideInfo* side_info = nullptr;
   DecodedPictureInfo* preview_picture = nullptr;  // of compressed input: the host's, for the two previews
-  i32 compressed = 0;                             // side information is present and its mode is not 2
+  bool precoded = false;                          // side_info holds an access unit in place of a picture
   i32 single_buffer = 0;                          // plane 0 holds the whole picture
   i32 width = 0, height = 0;
   u32 fourcc = 0;

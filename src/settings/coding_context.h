@@ -68,10 +68,10 @@ struct CodingContext {
   IntraRefreshWindow refresh;         // moved by the encoding loop when it fetches a picture
   u16 denoise_threshold[2][64] = {};  // luma, chroma: source denoising, by coefficient
 
-  // Set before InitCodingContext, which leaves it alone.
+  // The block for the settings message; another one may come with an IDR picture.
   const u8* settings_info = nullptr;
   i32 settings_info_size = 0;
-  bool monitor_open = false;
+  bool monitor_open = false;  // somebody reads the quality monitor
 
   CExtAllacator alloc;
 

@@ -10,6 +10,7 @@
 #include "settings/levels.h"
 #include "settings/performance.h"
 #include "settings/presets/video_types.h"
+#include "settings/sei_bits.h"
 
 namespace h264 {
 namespace {
@@ -332,25 +333,25 @@ void assign_ids(i32 sequence, StreamParams& params) {
   }
 }
 
-// Which SEI messages the stream may carry, one bit for each kind.
-i32 derive_sei_mask(const EncSettings& s, const VuiValues& vui) {
-  constexpr i32 kBufferingPeriod = 1 << 0, kPictureTiming = 1 << 1;
-  i32 mask = 1 << 4 | 1 << 5 | 1 << 6;
+// Which SEI messages the stream may carry.
+u32 derive_sei_mask(const EncSettings& s, const VuiValues& vui) {
+  using namespace sei_bit;
+  u32 mask = kUserDataRegistered | kUserDataUnregistered | kRecoveryPoint;
   const bool hrd_refused = (s.VUIFlags & kVuiChosen) && !(s.VUIFlags & (kVuiNalHrd | kVuiVclHrd));
-  if (s.HrdMaintain && !hrd_refused) mask |= s.LiveMode ? kPictureTiming : kPictureTiming | kBufferingPeriod;
+  if (s.HrdMaintain && !hrd_refused) mask |= s.LiveMode ? u32{kPicTiming} : kPicTiming | kBufferingPeriod;
   if (vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag ||
       vui.pic_struct_present_flag)
-    mask |= kPictureTiming;
-  if (video_type_is(s.VideoType, kHdDvdBd)) mask |= 1 << 2 | 1 << 5;
-  if (s.FramePackingArrangementMode > 0) mask |= 1 << 24;
-  if (s.WriteSettingsInfo) mask |= 1 << 25;
+    mask |= kPicTiming;
+  if (video_type_is(s.VideoType, kHdDvdBd)) mask |= kPanScanRect;
+  if (s.FramePackingArrangementMode > 0) mask |= kFramePacking;
+  if (s.WriteSettingsInfo) mask |= kSettingsInfo;
 
   auto given = [](i32 value) { return value != -1; };
   if (std::all_of(s.DisplayPrimariesX, s.DisplayPrimariesX + 3, given) &&
       std::all_of(s.DisplayPrimariesY, s.DisplayPrimariesY + 3, given) && given(s.WhitePointX) &&
       given(s.WhitePointY) && s.MaxDisplayMasteringLuminance != -1 && s.MinDisplayMasteringLuminance != -1)
-    mask |= 1 << 26;
-  if (given(s.MaxContentLightLevel) && given(s.MaxPicAverageLightLevel)) mask |= 1 << 27;
+    mask |= kMasteringDisplay;
+  if (given(s.MaxContentLightLevel) && given(s.MaxPicAverageLightLevel)) mask |= kContentLightLevel;
   return mask;
 }
 
@@ -399,7 +400,7 @@ StreamParams derive_stream_params(const EncSettings& settings, const PictureForm
   derive_aux(settings, params.aux);
   derive_pps_list(settings, params);
   assign_ids(sequence, params);
-  params.sei_mask = derive_sei_mask(settings, params.sps.vui);
+  params.sei_mask = static_cast<i32>(derive_sei_mask(settings, params.sps.vui));
   return params;
 }
 

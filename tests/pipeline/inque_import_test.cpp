@@ -125,7 +125,7 @@ TEST_P(PrecodedUnits, StandBetweenPictures) {
   ReencodeSideInfo info{H264_SIDE_PRECODED, 0, 4, unit, nullptr};
   const auto precoded = [&](FrameDescriptor& d) {
     d.side_info = &info;
-    d.compressed = 1;
+    d.precoded = true;
     d.plane[0] = nullptr;
   };
   for (int i = 0; i < 3 + 2 * leading; ++i) run.Put(i);

@@ -41,7 +41,7 @@ int src_queue_c::PutFrame(const FrameDescriptor& d) {
   src_frame_c* frame = pool_.TakeFree();
   if (!frame) return -1;
   frame->Reset();
-  int result = d.compressed ? TakePrecodedUnit(*frame, d) : importer_.Import(frame->picture, d);
+  int result = d.precoded ? TakePrecodedUnit(*frame, d) : importer_.Import(frame->picture, d);
   if (result == 0 && !TakeUserData(*frame, d)) result = -1;
   if (result != 0) {
     pool_.LetGo(*frame);  // no number and no time was given to it
@@ -53,7 +53,7 @@ int src_queue_c::PutFrame(const FrameDescriptor& d) {
     ++accepted_;
   }
 
-  if (d.compressed) {
+  if (d.precoded) {
     if (pending_) QueueFrame(*AdvanceWindow(nullptr));
     QueueFrame(*frame);
     return 0;

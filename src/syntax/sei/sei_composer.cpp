@@ -5,27 +5,15 @@
 
 #include "h264outvideo/h264outvideo.h"
 #include "settings/presets/video_types.h"
+#include "settings/sei_bits.h"
 #include "syntax/sei/payloads.h"
 
 namespace h264 {
 namespace {
 
-// Bits of EncFrameContext::sei_mask and EncSettings::SeiMask.
-enum SeiBit : u32 {
-  kBufferingPeriod = 1 << 0,
-  kPicTiming = 1 << 1,
-  kPanScanRect = 1 << 2,
-  kUserDataRegistered = 1 << 4,
-  kUserDataUnregistered = 1 << 5,
-  kRecoveryPoint = 1 << 6,
-  kFramePacking = 1 << 24,
-  kSettingsInfo = 1 << 25,
-  kMasteringDisplay = 1 << 26,
-  kContentLightLevel = 1 << 27,
-  kDivXMarker = 1 << 28,
-  kEncoderId = 1 << 29,
-};
-constexpr u32 kAlwaysGranted = kContentLightLevel | kDivXMarker | kEncoderId;
+using namespace sei_bit;
+
+constexpr u32 kAlwaysGranted = kDivXMarker | kEncoderId;
 
 constexpr u32 kRecordsInAreas = kRp2027Intra | kXavcIntraCbg;
 constexpr u32 kTimecodeAndVanc = kP2Intra | kAvcIntra422 | kLongP2;
@@ -40,14 +28,6 @@ constexpr u8 kEncoderUuid[kUuidSize] = {0x00, 0xf3, 0xd9, 0xb3, 0x8a, 0x25, 0x40
 
 constexpr u8 kDivXPlus[] = {0xfa, 0x5e, 0xfe, 0x40, 0xa6, 0xaf, 0x11, 0xdd, 0xa6, 0x59, 0x00, 0x02, 0xa5,
                             0xd5, 0xc5, 0x1b, 'D',  'i',  'v',  'X',  ' ',  'P',  'l',  'u',  's',  ' '};
-
-bool has_mastering_display(const EncSettings& s) {
-  const i32 values[] = {s.DisplayPrimariesX[0], s.DisplayPrimariesX[1], s.DisplayPrimariesX[2],
-                        s.DisplayPrimariesY[0], s.DisplayPrimariesY[1], s.DisplayPrimariesY[2],
-                        s.WhitePointX,          s.WhitePointY};
-  return std::count(std::begin(values), std::end(values), -1) == 0 && s.MaxDisplayMasteringLuminance != -1 &&
-         s.MinDisplayMasteringLuminance != -1;
-}
 
 // A record says with which field of its frame it goes; frame pictures count as first fields.
 bool is_for_picture(const UserDataRecord& r, const EncFrameContext& c) {
@@ -91,6 +71,7 @@ SeiUnits SeiComposer::Units(PictureEncodeSlot& slot) {
 }
 
 // ---- What an access unit asks for --------------------------------------------------------------------
+// What the settings rule out for the whole stream is missing in SeiMask: see derive_sei_mask.
 
 u32 SeiComposer::UserDataRequest(const UserDataRecord* list, const EncFrameContext& c) const {
   u32 request = 0;
@@ -112,7 +93,7 @@ u32 SeiComposer::Request(const EncFrameContext& c) const {
     ask(kBufferingPeriod, (c.flags & kPicGopStart) && !is(kHdDvdBd));
     ask(kRecoveryPoint, first && intra && c.pps_written && !c.is_idr() && !is(kHdDvdBd | kLongP2));
     ask(kRecoveryPoint, intra && is(kLongXavc));
-    ask(kFramePacking, intra && c.pps_written && s.FramePackingArrangementMode > 0);
+    ask(kFramePacking, intra && c.pps_written);
     ask(kSettingsInfo, c.is_idr() && settings_info_due_);
     ask(kPanScanRect, is(kHdDvdBd));
     ask(kDivXMarker, is(kDivX) && c.pts == 0);
@@ -123,8 +104,7 @@ u32 SeiComposer::Request(const EncFrameContext& c) const {
   if (is(kRecordsInAreas | kXavc4kIntraVbr | kXavcHdIntraVbr | kLongXavc)) user_data &= ~kUserDataRegistered;
   ask(user_data, true);
   ask(kEncoderId, s.StreamCreationProductInfo > 0 && !is(kRecordsInAreas));
-  ask(kMasteringDisplay, c.is_idr() && has_mastering_display(s));
-  ask(kContentLightLevel, c.is_idr() && s.MaxContentLightLevel != -1 && s.MaxPicAverageLightLevel != -1);
+  ask(kMasteringDisplay | kContentLightLevel, c.is_idr());
   return request;
 }
 
