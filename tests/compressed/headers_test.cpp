@@ -114,6 +114,27 @@ TEST(Transrate, ANewAspectRatioRangeOrColourTakesEffectWithItsIdrPicture) {
   }
 }
 
+TEST(Transrate, ASecondStreamIsShownAndTimedByItsOwnSet) {
+  using Edit = void (*)(h264::VuiValues&);
+  const Edit kEdits[] = {
+      [](h264::VuiValues& vui) { vui.max_num_reorder_frames += 2; },
+      [](h264::VuiValues& vui) { vui.time_scale *= 2; },
+      [](h264::VuiValues& vui) { vui.timing_info_present_flag = 0; },
+  };
+  const auto sets_written_for = [](const Bytes& input) {
+    Units units = split(run(kTransrate, input, at_rate(1'000'000)).stream);
+    std::erase_if(units, [](const Bytes& unit) { return type_of(unit) != 7; });
+    return units;
+  };
+  const Bytes first = encode(kNoB, 2);
+  for (const Edit& edit : kEdits) {
+    const Bytes second = edit_sps(first, [&](h264::SpsValues& sps) { edit(sps.vui); });
+    const Units expected = {sets_written_for(first).at(0), sets_written_for(second).at(0)};
+    EXPECT_NE(expected[0], expected[1]);
+    EXPECT_EQ(sets_written_for(join({first, second})), expected) << "edit " << &edit - kEdits;
+  }
+}
+
 TEST(Transrate, ASecondStreamsFieldOrderIsReadByItsOwnSet) {
   const Fields mbaff = kNoB + Fields{{"interlace_mode", 2}};
   const Fields buffered = {{"bit_rate_mode", 2}, {"hrd_maintain", 1}, {"bit_rate", 640'000}};

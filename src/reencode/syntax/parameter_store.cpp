@@ -21,14 +21,16 @@ SpsValues provisional_sps(i32 id) {
   return sps;
 }
 
-// What tells how the pictures are to be shown, and where their timing messages have the field order.
+// What tells how and when the pictures are to be shown, and where their timing messages have the field order.
 auto appearance(const VuiValues& v) {
   const HrdParameters* hrd = hrd_in_force(v);
   const i32 delay_bits =
       hrd ? hrd->cpb_removal_delay_length_minus1 + hrd->dpb_output_delay_length_minus1 + 2 : 0;
   return std::tuple(v.aspect_ratio_idc, v.sar_width, v.sar_height, v.video_full_range_flag,
                     v.colour_primaries, v.transfer_characteristics, v.matrix_coefficients,
-                    v.pic_struct_present_flag, delay_bits);
+                    v.pic_struct_present_flag, delay_bits, v.timing_info_present_flag, v.num_units_in_tick,
+                    v.time_scale, v.fixed_frame_rate_flag, v.bitstream_restriction_flag,
+                    v.max_num_reorder_frames, v.max_dec_frame_buffering);
 }
 
 }  // namespace

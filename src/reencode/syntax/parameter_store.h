@@ -35,9 +35,9 @@ class ParameterStore {
       : allocator_(allocator), reader_(allocator) {}
 
   // Take a whole unit of type 7 or 8, from its header byte on. A damaged one changes nothing. Of the VUI only
-  // aspect ratio, range, colour description and the layout of picture timing make an SPS another one. A
-  // changed SPS has its picture parameter sets read again and sets their write flags. Both throw
-  // std::bad_alloc.
+  // aspect ratio, range, colour description, clock, reordering and the layout of picture timing make an SPS
+  // another one. A changed SPS has its picture parameter sets read again and sets their write flags. Both
+  // throw std::bad_alloc.
   Result add_sps(std::span<const u8> unit);
   Result add_pps(std::span<const u8> unit);
   void clear();
