@@ -50,7 +50,7 @@ class CabacCode {
   }
 
   bool mb_skip_flag() { return bin(contexts().skip_flag(slice_type_)); }
-  bool end_of_slice() {
+  bool end_of_slice(bool) {
     const bool end = decoder_.terminate();
     require(decoder_.position() <= bits_.stop_bit() + 1);
     return end;

@@ -23,9 +23,10 @@ class CavlcCode {
     if (skip_run_ < 0) skip_run_ = bits_.ue(INT32_MAX);
     return skip_run_-- > 0;
   }
-  bool end_of_slice() {
+  // Some encoders leave bytes of an older picture behind the last macroblock.
+  bool end_of_slice(bool end_of_picture) {
     require(bits_.ok());
-    return skip_run_ <= 0 && !bits_.more_rbsp_data();
+    return skip_run_ <= 0 && (end_of_picture || !bits_.more_rbsp_data());
   }
   bool mb_field_decoding_flag() { return bits_.flag(); }
   int mb_type() { return bits_.ue(kFirstIntraType[slice_type_] + kTypePcm); }

@@ -46,7 +46,7 @@ class SliceDataReader {
       }
       address += 1 << around_.mbaff;
       if (++column == around_.mb_width) column = 0;
-    } while (!code_.end_of_slice());
+    } while (!code_.end_of_slice(address == end));
     return address;
   }
 

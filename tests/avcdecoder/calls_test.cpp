@@ -85,6 +85,20 @@ TEST(ModuleCalls, SlicesMustCoverTheirPictureOnceAndInOrder) {
   }
 }
 
+// As phones leave them.
+TEST(ModuleCalls, StrayBytesBehindAPicturesLastMacroblockAreNoDamage) {
+  for (Structure structure : {Structure::Frame, Structure::Field, Structure::Mbaff})
+    for (bool cabac : {false, true}) {
+      const StreamShape shape = {.structure = structure, .pictures = 12};
+      Units units = split(write_stream(RandomStream(shape, 1), cabac));
+      const std::vector<DescribedPicture> expected = ModuleStream().read(join(units));
+      for (size_t last_slice = 3; last_slice < units.size(); last_slice += 2)
+        units[last_slice].insert(units[last_slice].end(), {0x20, 0x2b, 0x7c, 0x34});
+      EXPECT_TRUE(ModuleStream().read(join(units)) == expected)
+          << "structure " << int(structure) << ", CABAC " << cabac;
+    }
+}
+
 TEST(ModuleCalls, AMissingColocatedPictureCountsAsIntra) {
   RandomRecords records({.direct = DirectBlocks::AnyTemporal, .frames = 5}, 1);
   const Units frames = test_road::split_frames(recode(records, {}).stream);
