@@ -41,19 +41,25 @@ OrderCounts FrameDescriber::add_picture(const InputSlice& slice, ReencodedFrame&
 void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i32 order_count,
                                             ReencodedFrame& frame) {
   if (slice.unmarks_all()) order_count = 0;
-  const i64 fields = i64{order_count} << (order_count & 1);  // an odd count must count frames
+  if (slice.idr() && sps_ != *slice.sps) {
+    sps_ = *slice.sps;
+    counts_frames_ = false;
+  }
+  if (!slice.field_pic_flag && order_count % 2) counts_frames_ = true;
   const bool starts = !fields_since_base_ || slice.idr() || slice.unmarks_all();
   if (starts) {
-    fields_since_base_ = fields_since_base_ ? 0 : fields;
-    start_ = first_shown_ = fields;
+    fields_since_base_ = 0;
+    start_ = first_shown_ = order_count;
   }
-  first_shown_ = std::min(first_shown_, fields);
-  frame.leads = fields < start_;
-  frame.leading_fields = static_cast<i32>(std::min(start_ - first_shown_, kFarthest));
+  first_shown_ = std::min(first_shown_, order_count);
+  const auto fields_from_start = [&](i32 count) { return (i64{count} - start_) << counts_frames_; };
+  frame.leads = order_count < start_;
+  frame.leading_fields = static_cast<i32>(std::min(-fields_from_start(first_shown_), kFarthest));
   if (order_count < 0 && poc_offset_ == 0)
     poc_offset_ = static_cast<i32>(std::min(-i64{order_count}, kFarthest));
   frame.poc_offset = poc_offset_;
-  frame.display_lead = static_cast<i32>(std::clamp(fields - *fields_since_base_, -kFarthest, kFarthest));
+  frame.display_lead = static_cast<i32>(
+      std::clamp(fields_from_start(order_count) - *fields_since_base_, -kFarthest, kFarthest));
   frame.reordering = reordering_ = std::max(reordering_, -frame.display_lead - frame.leading_fields);
 }
 

@@ -29,8 +29,10 @@ class FrameDescriber {
   void place_in_display_order(const ReencodeSliceHeader& slice, i32 order_count, ReencodedFrame& frame);
 
   ReencodePocState poc_;
-  std::optional<i64> fields_since_base_;  // in decoding order, since the order count 0
-  i64 start_ = 0, first_shown_ = 0;       // the order counts of a sequence's first picture, and the lowest
+  SpsValues sps_{};                       // of the last IDR picture
+  bool counts_frames_ = false;            // order counts rise by 1 a frame, not by 2: one was odd
+  std::optional<i64> fields_since_base_;  // in decoding order, since the sequence's first picture
+  i32 start_ = 0, first_shown_ = 0;       // the order counts of that picture, and the lowest
   i32 reordering_ = 0;
   i32 poc_offset_ = 0;
 };

@@ -1,0 +1,54 @@
+// The place of compressed frames in display order, as their order counts tell it.
+#include "reencode/frames.h"
+
+#include <gtest/gtest.h>
+
+namespace h264 {
+namespace {
+
+struct Sequence {
+  i32 width;        // another one makes another stream
+  bool idr;         // or an I picture at which a stream is entered
+  i32 first, step;  // order counts
+};
+
+// In decoding order; two B pictures go before each reference.
+constexpr i32 kPlaces[] = {0, 3, 1, 2, 6, 4, 5};
+
+void expect_places(FrameDescriber& describer, const Sequence& sequence) {
+  SpsValues sps{};
+  sps.frame_mbs_only_flag = 1;
+  sps.log2_max_pic_order_cnt_lsb_minus4 = 12;
+  sps.pic_width_in_mbs_minus1 = sequence.width - 1;
+  const PpsRecord pps{};
+  for (i32 i = 0; i < std::ssize(kPlaces); ++i) {
+    ReencodeSliceHeader header{};
+    header.sps = &sps;
+    header.pps = &pps;
+    header.nal = {kPlaces[i] % 3 == 0, i || !sequence.idr ? kNalSlice : kNalIdrSlice};
+    header.pic_order_cnt_lsb = sequence.first + sequence.step * kPlaces[i];
+    ReencodedFrame frame;
+    describer.add_picture({{}, header, nullptr, SlicePlace::kNewPicture, i, 0}, frame);
+    EXPECT_EQ(frame.display_lead, 2 * (kPlaces[i] - i)) << "picture " << i;
+  }
+}
+
+TEST(FramesInDisplayOrder, CountsMayRiseBy1Or2) {
+  const std::vector<Sequence> kStreams[] = {
+      {{4, true, 0, 2}, {4, true, 0, 2}},
+      {{4, true, 0, 1}, {4, true, 0, 1}, {5, true, 0, 2}, {4, true, 0, 1}},
+      {{4, false, 100, 1}},
+      {{4, false, 100, 2}, {4, true, 0, 2}},
+  };
+  for (const std::vector<Sequence>& stream : kStreams) {
+    FrameDescriber describer;
+    for (const Sequence& sequence : stream) {
+      SCOPED_TRACE(testing::Message()
+                   << "stream " << &stream - kStreams << ", sequence " << &sequence - stream.data());
+      expect_places(describer, sequence);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace h264
