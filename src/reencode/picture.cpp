@@ -30,8 +30,12 @@ void allow_cabac(SpsValues& sps) {
   sps.constraint_set0_flag = sps.constraint_set2_flag = 0;
 }
 
-double frame_rate_of(const SpsValues& sps) {  // 0: it doesn't say
-  return sps.vui_parameters_present_flag ? sps.vui.time_scale / (2.0 * sps.vui.num_units_in_tick) : 0;
+// 0: it doesn't say. More than any level allows are the ticks of a variable rate, not frames.
+double frame_rate_of(const SpsValues& sps) {
+  constexpr double kFastest = 172;
+  if (!sps.vui.timing_info_present_flag) return 0;
+  const double rate = sps.vui.time_scale / (2.0 * sps.vui.num_units_in_tick);
+  return rate <= kFastest ? rate : 0;
 }
 
 }  // namespace

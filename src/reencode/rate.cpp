@@ -17,14 +17,14 @@ i64 least_target(i64 budget) { return budget >> 5; }
 }  // namespace
 
 ReencodeRateControl::ReencodeRateControl(double frame_rate, i32 bit_rate)
-    : frame_rate_(frame_rate < 5 || frame_rate > 100 ? 25 : frame_rate),
+    : settings_rate_(frame_rate < 5 || frame_rate > 100 ? 25 : frame_rate),
       bit_rate_((bit_rate + i64{32}) & ~63) {
   reset();
 }
 
 void ReencodeRateControl::reset(double frame_rate) {
   constexpr double kMostBudget = 1e12;  // keeps every product in range, whatever rate a stream claims
-  if (frame_rate > 0) frame_rate_ = frame_rate;
+  frame_rate_ = frame_rate > 0 ? frame_rate : settings_rate_;
   budget_ = static_cast<i64>(std::clamp(double(bit_rate_) / frame_rate_, 1.0, kMostBudget));
   level_ = 2 * budget_;
   ratio_ = kWindow;

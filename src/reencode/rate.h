@@ -14,7 +14,7 @@ class ReencodeRateControl {
  public:
   ReencodeRateControl(double frame_rate, i32 bit_rate);
 
-  // Forgets all but the mean increases. A frame rate of 0 keeps the old one.
+  // Forgets all but the mean increases. A frame rate of 0 stands for that of the settings.
   void reset(double frame_rate = 0);
 
   // Takes the input's rate from its HRD parameters, and puts the output's in its place.
@@ -37,6 +37,7 @@ class ReencodeRateControl {
   i32 plan_by_ratio(i32 type, i64 bits);
   void plan_by_budget(i32 type, bool field);
 
+  const double settings_rate_;  // frames a second
   double frame_rate_;
   i64 bit_rate_;
   i64 budget_ = 1;      // bits a frame

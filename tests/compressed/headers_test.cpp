@@ -200,13 +200,19 @@ TEST(Transrate, WritesTimingAndItsOwnRate) {
 TEST(Transrate, PadsAnInputUpToTheRate) {
   constexpr int kRate = 2'000'000, kFrames = 60;
   const Bytes stream = encode(kNoB, kFrames);
-  const Bytes faster = edit_sps(stream, [](h264::SpsValues& sps) {
-    sps.vui.time_scale *= 4;
-    sps.vui.video_full_range_flag ^= 1;  // makes it another set
-  });
+  const auto retimed = [&](bool timing_info, int faster) {
+    return edit_sps(stream, [&](h264::SpsValues& sps) {
+      sps.vui.timing_info_present_flag = timing_info;
+      sps.vui.time_scale *= faster;
+    });
+  };
+  const Bytes fast = retimed(true, 4);
+  // Without timing, or with the ticks of a variable rate, the rate of the settings counts.
+  const std::pair<Bytes, int> kInputs[] = {
+      {stream, 25}, {fast, 100}, {retimed(false, 1), 25}, {fast, 100}, {retimed(true, 4000), 25}};
   RoadHost host(at_rate(kRate));
   ASSERT_EQ(host.start(), 0);
-  for (const auto& [input, frame_rate] : {std::pair{stream, 25}, {faster, 100}}) {
+  for (const auto& [input, frame_rate] : kInputs) {
     host.sink.stream.clear();
     EXPECT_EQ(host.put_chunk(kTransrate, input) + host.put_chunk(kTransrate, {}), 0);
     EXPECT_GT(std::ranges::count(split(host.sink.stream), 12, type_of), 10);
