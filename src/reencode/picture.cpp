@@ -30,6 +30,14 @@ void allow_cabac(SpsValues& sps) {
   sps.constraint_set0_flag = sps.constraint_set2_flag = 0;
 }
 
+// Many encoders make these fields as short as their own delays allow. The output's may be longer.
+void make_room_for_delays(HrdParameters& hrd) {
+  constexpr i32 kLeastBits = 24;
+  for (i32* length : {&hrd.initial_cpb_removal_delay_length_minus1, &hrd.cpb_removal_delay_length_minus1,
+                      &hrd.dpb_output_delay_length_minus1})
+    *length = std::max(*length, kLeastBits - 1);
+}
+
 // 0: it doesn't say. More than any level allows are the ticks of a variable rate, not frames.
 double frame_rate_of(const SpsValues& sps) {
   constexpr double kFastest = 172;
@@ -53,6 +61,7 @@ bool ReencodePictureCoder::reencode_setup_for_sps(const SpsValues& sps, bool new
   refs_ = {};
   sps_ = sps;
   if (context_.params.cabac) allow_cabac(sps_);
+  for (HrdParameters* hrd : {&sps_.vui.nal_hrd, &sps_.vui.vcl_hrd}) make_room_for_delays(*hrd);
   rate_.announce_bit_rate(sps_);
   return opens_sequence_ = true;
 }

@@ -197,6 +197,27 @@ TEST(Transrate, WritesTimingAndItsOwnRate) {
   }
 }
 
+// The fields of the input are as short as its own delays allow, and it has a second schedule.
+TEST(Transrate, InitialDelaysHaveRoomAndAreNever0) {
+  const Bytes input = edit_sps(encode(kNoB + kShortGroups, 9), [](h264::SpsValues& sps) {
+    sps.vui.nal_hrd_parameters_present_flag = 1;
+    sps.vui.nal_hrd = {1, 0, 0, {31250, 31250}, {87500, 87500}, {}, 15, 23, 23, 0};  // 0.7 s
+  });
+  const Fields buffered = {{"bit_rate_mode", 2}, {"hrd_maintain", 1}, {"bit_rate_buffer_size", 150'000}};
+  for (const Fields& model : {Fields(), buffered}) {
+    const Fields rate = {{"bit_rate", 320'000}, {"max_bit_rate", 320'000}};
+    int periods = 0;
+    for (const AccessUnit& unit : referee::read_stream(run(kTransrate, input, kNoB + rate + model).stream)) {
+      if (!unit.slices[0].idr) continue;
+      const auto delays = read_buffering_period(unit.find_sei(0)->payload, unit.sps()).nal;
+      ASSERT_EQ(delays.size(), 2u);
+      for (const auto& delay : delays) EXPECT_GT(delay.initial_cpb_removal_delay, 90'000u);
+      ++periods;
+    }
+    EXPECT_EQ(periods, 3);
+  }
+}
+
 TEST(Transrate, PadsAnInputUpToTheRate) {
   constexpr int kRate = 2'000'000, kFrames = 60;
   const Bytes stream = encode(kNoB, kFrames);

@@ -51,11 +51,18 @@ void reencode_parse_recovery_point(UserNalReader& reader, ReencodeSeiRecord& rec
   if (!reader.error()) record.recovery_point = values;
 }
 
-// The session's buffer may be larger than the one that the input declares.
-i32 fit_initial_delay(i32 delay, const HrdParameters& hrd) {
-  const double size = std::ldexp(static_cast<u32>(hrd.cpb_size_value[0]), 4 + hrd.cpb_size_scale);
-  const double rate = std::ldexp(static_cast<u32>(hrd.bit_rate_value[0]), 6 + hrd.bit_rate_scale);
-  return rate > 0 ? static_cast<i32>(std::min<double>(delay, 90000 * size / rate)) : delay;
+// The session's buffer may be larger than the one that the input declares. H.264 forbids a delay of 0: where
+// none is known, the buffer fills up first.
+void fit_initial_delays(i32 delay, const HrdParameters& hrd, InitialRemovalDelay* schedules) {
+  const double most = std::ldexp(1, std::min(hrd.initial_cpb_removal_delay_length_minus1 + 1, 31)) - 1;
+  schedules[0].delay = delay;
+  for (int i = 0; i <= hrd.cpb_cnt_minus1; ++i) {
+    const double size = std::ldexp(static_cast<u32>(hrd.cpb_size_value[i]), 4 + hrd.cpb_size_scale);
+    const double rate = std::ldexp(static_cast<u32>(hrd.bit_rate_value[i]), 6 + hrd.bit_rate_scale);
+    const double longest = rate > 0 ? std::clamp(90000 * size / rate, 1.0, most) : most;
+    i32& own = schedules[i].delay;
+    own = static_cast<i32>(own > 0 ? std::min<double>(own, longest) : longest);
+  }
 }
 
 ClockTimestamp clock_timestamp_at(i64 display_time, const SpsValues& sps) {
@@ -123,10 +130,10 @@ i32 FieldOrderReader::take(const SpsValues* sps) {
 void reencode_build_timing_sei(SeiUnits& units, const SpsValues& sps, const ReencodeTiming& timing,
                                i32 pic_struct, bool buffering_period, ReencodeSeiRecord& record) {
   if (!sps.vui_parameters_present_flag || !(hrd_in_force(sps.vui) || sps.vui.pic_struct_present_flag)) return;
-  if (buffering_period) {
-    BufferingPeriodValues& period = record.buffering_period;
-    period.nal[0].delay = fit_initial_delay(timing.initial_cpb_removal_delay, sps.vui.nal_hrd);
-    period.vcl[0].delay = fit_initial_delay(timing.initial_cpb_removal_delay, sps.vui.vcl_hrd);
+  if (buffering_period && hrd_in_force(sps.vui)) {
+    BufferingPeriodValues period = record.buffering_period;
+    fit_initial_delays(timing.initial_cpb_removal_delay, sps.vui.nal_hrd, period.nal);
+    fit_initial_delays(timing.initial_cpb_removal_delay, sps.vui.vcl_hrd, period.vcl);
     units.Write(kSeiBufferingPeriod, [&](BitWriter& w) { write_sei_buffering_period(w, sps, period); });
   }
   const PicTimingValues values{timing.cpb_removal_delay, timing.dpb_output_delay, pic_struct,
