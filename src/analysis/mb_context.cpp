@@ -276,11 +276,11 @@ void setup_mb_encoder_for_slice(MbEncoderContext<Pel>& ctx, const SliceEncoder& 
   ctx.cost = ctx.hadamard ? &ctx.kernels->satd : &ctx.kernels->sad;
   ctx.qp = -1;  // the next set_mb_qp derives everything anew
   ctx.me.geom = ctx.geom_luma;
-  // With equal distances the bottom field counts as the nearer one; the two differ only when the bottom
-  // field's order count is written.
+  // The nearer field: the first one of a later frame, the second one of an earlier frame. With equal
+  // distances it's the bottom field.
   const DpbPicture* colocated = frame.refs.list[0][1][0];
-  ctx.colocated_bottom =
-      !(ctx.settings->BottomFieldPicOrder && ctx.b_slice && colocated && colocated->poc > frame.poc);
+  const int distance = ctx.b_slice && colocated ? colocated->poc - frame.poc : 0;
+  ctx.colocated_bottom = ctx.settings->bottom_field_delay() * distance <= 0;
 
   reset_left_samples(ctx);
   std::fill(ctx.row_storage.begin(), ctx.row_storage.end(), ctx.middle);

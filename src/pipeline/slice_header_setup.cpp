@@ -32,6 +32,14 @@ i32 macroblock_bit_limit(const SliceEncoder& slice) {
   return exact ? limit : limit * 103 / 100;  // without the exact estimator the count is a little high
 }
 
+// A frame's count is that of its first field, but the header names that of its top field.
+void set_order_counts(SliceHeaderValues& header, const EncFrameContext& c) {
+  const int delay = c.is_field() ? 0 : c.settings.bottom_field_delay();
+  const int top = c.poc - std::min(delay, 0);
+  header.pic_order_cnt_lsb = top & ((1 << (header.sps->log2_max_pic_order_cnt_lsb_minus4 + 4)) - 1);
+  header.delta_pic_order_cnt_bottom = delay;
+}
+
 void set_deblocking(SliceHeaderValues& header, const EncSettings& settings, int qp) {
   const int strength = settings.AdaptiveStrength ? deblock_strength(qp) : 0;
   header.disable_deblocking_filter_idc = settings.DeblockMode;
@@ -94,8 +102,7 @@ void prepare_slice_header(SliceEncoder& slice) {
   header.field_pic_flag = c.is_field();
   header.bottom_field_flag = c.is_bottom();
   header.idr_pic_id = c.idr_number & 1023;
-  header.pic_order_cnt_lsb = c.poc & ((1 << (sps.log2_max_pic_order_cnt_lsb_minus4 + 4)) - 1);
-  header.delta_pic_order_cnt_bottom = 1;
+  set_order_counts(header, c);
   header.direct_spatial_mv_pred_flag = 1;
   set_reference_counts(header, c);
   for (int x = 0; x < 2; ++x) set_modification(header.modification[x], c, x);

@@ -257,6 +257,13 @@ struct EncSettings {
   i32 MaxPicAverageLightLevel;  // content light level
 
   RateMode rate_mode() const { return static_cast<RateMode>(RCMode); }
+
+  // By how much the order count of a frame's bottom field exceeds that of its top field. Players believe
+  // these counts before pic_struct; with pulldown, whose field order changes, the counts are the same.
+  i32 bottom_field_delay() const {
+    if (!BottomFieldPicOrder || (PulldownMode != 0 && PulldownMode != 3)) return 0;
+    return InterlaceMode == 0 || TopFieldFirst ? 1 : -1;
+  }
 };
 
 static_assert(sizeof(EncSettings) == 4 * EncSettings::kWords);

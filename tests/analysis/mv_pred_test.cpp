@@ -13,7 +13,7 @@ struct Case {
   const char* name;
   Structure structure;
   int first_mb;
-  int bottom_order;  // the bottom field's order count is written
+  int bottom_delay;  // delta_pic_order_cnt_bottom
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
@@ -32,8 +32,10 @@ class DerivedMotion : public ::testing::TestWithParam<Case> {
       scene.references[0] = 3;
       scene.references[1] = slice_type == kSliceB ? 2 : 0;
       MotionFixture<u8> f(scene, round + 1);
-      f.pps.bottom_field_pic_order_in_frame_present_flag = GetParam().bottom_order;
-      f.frame.settings.BottomFieldPicOrder = GetParam().bottom_order;
+      const int bottom_delay = GetParam().bottom_delay;
+      f.frame.settings.BottomFieldPicOrder = bottom_delay != 0;
+      f.frame.settings.InterlaceMode = scene.structure == Structure::Mbaff ? 2 : 0;
+      f.frame.settings.TopFieldFirst = bottom_delay > 0;
       // List 1 starts with the picture of order count 6.
       f.frame.poc = round % 2 ? 2 : 20;
       f.randomize_records();
@@ -43,7 +45,7 @@ class DerivedMotion : public ::testing::TestWithParam<Case> {
         const bool field = flags & kMbField;
         f.begin(mb, field);
         f.ctx().me.window = {-4000, 4000, -4000, 4000};
-        ASSERT_NO_FATAL_FAILURE(check(f, PlainMotion<u8>{f, mb, field}))
+        ASSERT_NO_FATAL_FAILURE(check(f, PlainMotion<u8>{f, mb, field, bottom_delay}))
             << "round " << round << ", macroblock " << mb;
         f.records[mb].flags |= flags;
       }
@@ -98,7 +100,8 @@ INSTANTIATE_TEST_SUITE_P(Pictures, DerivedMotion,
                                            Case{"SecondSlice", Structure::Frame, 9, 0},
                                            Case{"Field", Structure::BottomField, 0, 0},
                                            Case{"Mbaff", Structure::Mbaff, 0, 0},
-                                           Case{"MbaffSecondSlice", Structure::Mbaff, 12, 1}),
+                                           Case{"MbaffSecondSlice", Structure::Mbaff, 12, 1},
+                                           Case{"MbaffBottomFirst", Structure::Mbaff, 0, -1}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 // A vector that comes closer than five full samples to the window's edge would read beyond the border.

@@ -17,6 +17,7 @@ struct PlainMotion {
   const MotionFixture<Pel>& f;
   const int cur;
   const bool cur_field;
+  const int bottom_delay = 0;  // delta_pic_order_cnt_bottom
 
   bool mbaff() const { return f.scene.structure == Structure::Mbaff; }
   bool field(int mb) const { return f.records[mb].flags & kMbField; }
@@ -123,8 +124,7 @@ struct PlainMotion {
     int mb = cur, ym = y_col;
     const bool col_field = first->motion[cur].flags & kMbField;
     if (mbaff() && !cur_field && col_field) {
-      const int top_poc = first->poc,
-                bottom_poc = top_poc + f.pps.bottom_field_pic_order_in_frame_present_flag;
+      const int top_poc = first->poc + (bottom_delay < 0), bottom_poc = top_poc + bottom_delay;
       mb = 2 * (cur / 2) + (std::abs(top_poc - f.frame.poc) < std::abs(bottom_poc - f.frame.poc) ? 0 : 1);
       ym = 8 * (cur % 2) + 4 * (y_col / 8);
     } else if (mbaff() && cur_field && !col_field) {

@@ -3,6 +3,7 @@
 
 #include "api/host_support.h"
 #include "ratecontrol/annex_c_pictures.h"
+#include "referee/referee.h"
 
 namespace {
 
@@ -33,6 +34,42 @@ void expect_sound_times(const Clip& clip, const Fields& changes, int pictures_pe
   std::sort(shown.begin(), shown.end());
   EXPECT_EQ(std::adjacent_find(shown.begin(), shown.end()), shown.end());
 }
+
+struct FieldOrder {
+  const char* name;
+  Fields fields;
+  const char* first_fields;  // of five frames
+};
+void PrintTo(const FieldOrder& order, std::ostream* out) { *out << order.name; }
+
+class FieldOrders : public testing::TestWithParam<FieldOrder> {};
+
+// With the fields' own order counts and without them.
+TEST_P(FieldOrders, ReachThePlayer) {
+  const Clip clip{352, 300, 8, false, false, 30};
+  for (const int counts : {0, 1}) {
+    Fields fields = {{"reordering_delay", 3}, {"bottom_field_pic_order", counts}};
+    fields.insert(fields.end(), GetParam().fields.begin(), GetParam().fields.end());
+    const test_host::Result r = test_host::encode(test_host::make_settings(kHigh, clip, fields), clip, 5);
+    EXPECT_EQ(referee::first_fields(r.stream), GetParam().first_fields) << "counts " << counts;
+    EXPECT_EQ(referee::check(r.stream, r.recon), "");
+  }
+}
+
+const FieldOrder kFieldOrders[] = {
+    {"TopFirst", {{"interlace_mode", 2}}, "ttttt"},
+    {"BottomFirst", {{"interlace_mode", 2}, {"field_order", 1}}, "bbbbb"},
+    {"BottomFirstByCountsAlone",
+     {{"interlace_mode", 2}, {"field_order", 1}, {"write_pic_timing_sei", 0}, {"bottom_field_pic_order", 1}},
+     "bbbbb"},
+    {"BottomFirstInFieldPictures", {{"interlace_mode", 1}, {"field_order", 1}}, "bbbbb"},
+    {"Pulldown", {{"video_pulldown_flag", 1}}, "ttbbt"},
+    {"PulldownOfBottomFirst",
+     {{"video_pulldown_flag", 2}, {"field_order", 1}, {"interlace_mode", 2}},
+     "bttbb"},
+};
+INSTANTIATE_TEST_SUITE_P(Streams, FieldOrders, testing::ValuesIn(kFieldOrders),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 enum Roles { kPlain, kReferences, kPyramid };
 

@@ -47,6 +47,7 @@ class DecoderReferences {
     if (h.pic_order_cnt_lsb > poc_lsb_ && h.pic_order_cnt_lsb - poc_lsb_ > max_lsb / 2) msb -= max_lsb;
     poc_ = msb + h.pic_order_cnt_lsb;
     if (reference) poc_msb_ = msb, poc_lsb_ = h.pic_order_cnt_lsb;
+    if (!h.field_pic_flag) poc_ += std::min(h.delta_pic_order_cnt_bottom, 0);
     second_ = h.field_pic_flag && open_pair_ && open_parity_ != h.bottom_field_flag;
 
     for (int x = 0; x < 2; ++x) list[x].clear();

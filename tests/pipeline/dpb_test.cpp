@@ -81,6 +81,7 @@ TEST(ReferenceLists, ADecoderReachesTheSameLists) {
     EncSettings& s = session.coding.settings;
     s.InterlaceMode = below(3);
     s.TopFieldFirst = below(2);
+    s.BottomFieldPicOrder = below(2);
     s.BFramesCount = below(8);
     s.BFramesReference = below(2);
     s.ConstrainedME = below(3);

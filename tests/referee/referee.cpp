@@ -233,4 +233,15 @@ std::map<std::string, std::string> probe(const Bytes& stream) {
   return fields;
 }
 
+std::string first_fields(const Bytes& stream) {
+  const File input(stream), output, messages;
+  run("ffprobe -v error -f h264 -show_entries frame=top_field_first -of default=noprint_wrappers=1:nokey=1 "
+      "-i pipe:0",
+      input, output, messages);
+  std::istringstream flags(output.text());
+  std::string fields;
+  for (int top_first; flags >> top_first;) fields += top_first ? 't' : 'b';
+  return fields;
+}
+
 }  // namespace referee

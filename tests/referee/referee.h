@@ -58,4 +58,7 @@ Bytes unpack(const Bytes& pictures, const std::string& input, const std::string&
 // "width", "height", "pix_fmt", "field_order" ("progressive", "tt", "bb"), ... Empty when it can't be read.
 std::map<std::string, std::string> probe(const Bytes& stream);
 
+// Which field of each frame is shown first, in display order: "tbtb...".
+std::string first_fields(const Bytes& stream);
+
 }  // namespace referee
