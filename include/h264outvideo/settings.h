@@ -219,7 +219,7 @@ typedef struct OutVideoSettings {
   int32_t write_pic_par_set;
   /* Log2 of the picture-order-count wrap; 4..16 and at least the minimum for reordering_delay. */
   int32_t log2_max_poc;
-  /* Log2 of the frame_num wrap; 0 = derived; 0 or 4..16. */
+  /* Log2 of the frame_num wrap; 0 = derived; 0 or 4..16. With 16 references, 4 counts as 5. */
   int32_t log2_max_frame_num;
   /* Picture-order-count type; 0 or 2; 0 with B pictures. */
   int32_t pic_order_cnt_type;

@@ -257,10 +257,12 @@ void derive_sps(const EncSettings& s, const PictureFormat& format, StreamParams&
   sps.qpprime_y_zero_transform_bypass_flag = s.LosslessCompression != 0;
   derive_scaling_lists(s, sps.scaling);
 
-  sps.log2_max_frame_num_minus4 = s.Log2MaxFrameNum - 4;
   sps.pic_order_cnt_type = s.PocType;
   sps.log2_max_pic_order_cnt_lsb_minus4 = s.Log2MaxPOC - 4;
   derive_frame_buffers(s, params.mb_map, sps);
+  // With 4 bits, the oldest of 16 references would have the number of the current frame.
+  const i32 least = sps.max_num_ref_frames == 16 ? 5 : 0;
+  sps.log2_max_frame_num_minus4 = std::max(s.Log2MaxFrameNum, least) - 4;
   sps.gaps_in_frame_num_value_allowed_flag = s.AllowedGapsInFrameNum;
 
   sps.frame_mbs_only_flag = s.InterlaceMode == 0;

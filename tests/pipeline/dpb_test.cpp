@@ -130,6 +130,22 @@ TEST(ReferenceLists, ADecoderReachesTheSameLists) {
   }
 }
 
+TEST(ReferenceLists, EachOfSixteenReferencesHasANumber) {
+  for (const int structure : {0, 1, 2}) {
+    Session session;
+    EncSettings& s = session.coding.settings;
+    s.InterlaceMode = structure;
+    s.NumRefFrames = 16;
+    s.Log2MaxFrameNum = 4;
+    session.coding.derive();
+    ASSERT_EQ(session.dpb.Init(session.coding.context, 1), 0);
+    for (int i = 0; i < 40; ++i) {
+      session.code_frame({i ? i32{kPictureP} : i32{kPictureI}, i, true, i == 0});
+      ASSERT_FALSE(HasFatalFailure()) << "structure " << structure << ", frame " << i;
+    }
+  }
+}
+
 // With several pictures in flight, nobody may draw into one that is still to be delivered or referred to.
 TEST(DecodedPictureBuffer, PicturesKeepTheirPlanesUntilTheyAreDelivered) {
   for (int seed = 0; seed < 200; ++seed) {
