@@ -140,10 +140,19 @@ DpbPicture* CDPBQueue::AcquirePicture(u32 flags) {
   return picture;
 }
 
+// B pictures come behind the anchor that they are shown before, so theirs may be the group before the last.
+i32 CDPBQueue::GroupStart(const EncFrameContext& c) {
+  if (c.type == kPictureI && c.opens_frame()) {
+    earlier_group_start_ = c.is_idr() ? c.poc : group_start_;
+    group_start_ = c.poc;
+  }
+  return c.poc < group_start_ ? earlier_group_start_ : group_start_;
+}
+
 void CDPBQueue::SetupReferences(DpbPicture& picture, EncFrameContext& c) {
   c.picture = &picture;
   set_dpb_picture_ids(picture, c.type, c.poc, c.frame_num, c.idr_number);
-  build_reference_lists(c, references_, coding_->mbaff());
+  build_reference_lists(c, references_, GroupStart(c), coding_->mbaff());
   build_marking_commands(c, references_, *coding_->sps);
   estimate_weights(c, *coding_);
 }

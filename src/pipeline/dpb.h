@@ -38,6 +38,7 @@ class CDPBQueue {
   HostPtr<PlaneSet> MakeSet() const;  // null without memory
   void AddSet(HostPtr<PlaneSet> set);
   bool AddWeightedPlane(PlaneSet& set) const;
+  i32 GroupStart(const EncFrameContext& context);  // once for each picture
   void Release(DpbPicture& entry);
   void Unmark(DpbPicture& frame);
   void ApplyMmco(const DpbPicture& picture, const MarkingCommand* commands);
@@ -50,6 +51,8 @@ class CDPBQueue {
   HostVector<DpbPicture*> free_;        // frame entries, longest free first
   HostVector<DpbPicture*> references_;  // frame entries in storage order
   DpbPicture* second_field_ = nullptr;  // partner of the last first field
+  // Order counts of the last two I frames, which may leave the references before their groups end.
+  i32 group_start_ = 0, earlier_group_start_ = 0;
 };
 
 }  // namespace h264

@@ -49,6 +49,7 @@ DpbPicture* entry_of(DpbPicture* frame, u32 structure) {
 struct ListSetup {
   const EncFrameContext& c;
   std::span<DpbPicture* const> references;
+  int group_start = 0;  // for isolated groups
   PictureList wanted[2] = {};
   int size[2] = {};  // entries that may become active
   int past = 0, future = 0;
@@ -79,22 +80,25 @@ PictureList alternate(const PictureList& same, const PictureList& opposite) {
   return list;
 }
 
-// Keeps the front of a list that doesn't reach behind the latest I picture before the current one. When not
-// even the first entry belongs there, the next one takes its place: true, the order has changed.
-bool limit_to_group(PictureList& list, int& count, int current_poc) {
-  int start = 0;
-  for (const DpbPicture* p : list)
-    if (p->type == kPictureI && p->poc <= current_poc) start = std::max(start, p->poc & ~1);
-  int inside = 0;
-  while (inside < count && list.entry[inside]->poc >= start) ++inside;
-  if (inside > 0) {
-    count = inside;
-    return false;
-  }
-  const bool move = count > 1;
-  if (move) std::rotate(list.begin(), list.begin() + 1, list.end());
-  count = std::min(count, 1);
+// Keeps the front of a list that doesn't reach behind `start`, where the current group begins. When not even
+// the first entry belongs there, the first one that does takes its place: true, the order has changed.
+bool limit_to_group(PictureList& list, int& count, int start) {
+  const auto inside = [start](const DpbPicture* p) { return p->poc >= start; };
+  DpbPicture** first = std::find_if(list.begin(), list.end(), inside);
+  if (first == list.end()) return false;  // too few references: none of the group is left
+  const bool move = first != list.begin();
+  if (move) std::swap(*first, *list.begin());
+  const auto end = list.begin() + (move ? 1 : count);
+  count = static_cast<int>(std::find_if_not(list.begin(), end, inside) - list.begin());
   return move;
+}
+
+// Of those that are still references.
+int latest_i_picture(const PictureList& list, int current_poc) {
+  int latest = 0;
+  for (const DpbPicture* p : list)
+    if (p->type == kPictureI && p->poc <= current_poc) latest = std::max(latest, p->poc & ~1);
+  return latest;
 }
 
 // A second list like the first one exchanges its first two entries (clause 8.2.4.2.3).
@@ -112,7 +116,7 @@ void setup_p_frame(ListSetup& s) {
   const bool anchor_left = !std::all_of(l0.begin(), l0.end(), is_reference_b);
   s.modify[0] = (anchor_left && l0.remove(is_reference_b)) || settings.BFramesReference;
   s.size[0] = l0.count;
-  if (settings.IsolatedGops) s.modify[0] |= limit_to_group(l0, s.size[0], s.c.poc);
+  if (settings.IsolatedGops) s.modify[0] |= limit_to_group(l0, s.size[0], s.group_start);
   s.past = s.size[0];
 }
 
@@ -130,8 +134,10 @@ void setup_p_field(ListSetup& s) {
   PictureList& l0 = s.wanted[0] = alternate(fields[0], fields[1]);
   s.modify[0] |= settings.BFramesReference != 0;
   s.past = s.size[0] = l0.count;
-  if (settings.IsolatedGops || !(s.c.flags & kPicFirstField))
-    s.modify[0] |= limit_to_group(l0, s.size[0], s.c.poc);
+  if (settings.IsolatedGops)
+    s.modify[0] |= limit_to_group(l0, s.size[0], s.group_start);
+  else if (!(s.c.flags & kPicFirstField))
+    s.modify[0] |= limit_to_group(l0, s.size[0], latest_i_picture(l0, s.c.poc));
 }
 
 void setup_b_frame(ListSetup& s) {
@@ -141,9 +147,9 @@ void setup_b_frame(ListSetup& s) {
   past.remove([&](const DpbPicture* p) { return p->poc >= s.c.poc; });
   future.remove([&](const DpbPicture* p) { return p->poc < s.c.poc; });
   if (settings.IsolatedGops) {
-    int inside = past.count;
-    s.modify[0] = limit_to_group(past, inside, s.c.poc);
-    past.count = inside;
+    // As long as one stays, a decoder's list begins with the same.
+    const bool shorter = past.remove([&](const DpbPicture* p) { return p->poc < s.group_start; });
+    s.modify[0] = shorter && past.count == 0;
   }
   if (!settings.ConstrainedME) {
     // Reference B pictures behind the nearest anchor are too far away to be worth their index.
@@ -153,12 +159,12 @@ void setup_b_frame(ListSetup& s) {
       return anchor_met && is_reference_b(p);
     });
   }
-  s.modify[1] = s.modify[0] && past.count > 0;
   s.wanted[0] = past;
   s.wanted[0].append(future);
   s.wanted[1] = future;
   s.wanted[1].append(past);
   s.swapped = exchange_if_equal(s.wanted[0], s.wanted[1]);
+  s.modify[1] = s.modify[0] && (past.count > 0 || s.swapped);
   s.past = past.count;
   s.future = future.count;
   s.size[0] = s.c.poc > 0 && s.past > 0 ? s.past : s.wanted[0].count;
@@ -186,10 +192,11 @@ void setup_b_field(ListSetup& s) {
   s.size[1] = s.wanted[1].count;
   if (s.c.settings.IsolatedGops && s.wanted[0].count > 0) {
     const DpbPicture* farthest = s.wanted[0].entry[s.wanted[0].count - 1];
-    s.modify[0] = limit_to_group(s.wanted[0], s.size[0], s.c.poc);
+    s.modify[0] = limit_to_group(s.wanted[0], s.size[0], s.group_start);
     s.size[1] =
         static_cast<int>(std::find(s.wanted[1].begin(), s.wanted[1].end(), farthest) - s.wanted[1].begin()) +
         1;
+    s.modify[1] = limit_to_group(s.wanted[1], s.size[1], s.group_start);
   }
 }
 
@@ -242,12 +249,13 @@ void sort_by_use(PictureList& list, int current_poc) {
 
 }  // namespace
 
-void build_reference_lists(EncFrameContext& c, std::span<DpbPicture* const> references, bool mbaff) {
+void build_reference_lists(EncFrameContext& c, std::span<DpbPicture* const> references, int group_start,
+                           bool mbaff) {
   RefPicLists& refs = c.refs;
   refs = {};
   if (c.type == kPictureI) return;
 
-  ListSetup s{.c = c, .references = references};
+  ListSetup s{.c = c, .references = references, .group_start = group_start};
   const bool frame = c.flags & kPicFrame;
   const bool b = slice_type_of(c.type) == kSliceB;
   if (b)

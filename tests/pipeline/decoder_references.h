@@ -60,6 +60,11 @@ class DecoderReferences {
     }
   }
 
+  // Whether a reference is left that is shown at `poc` or later.
+  bool has_reference_from(int poc) const {
+    return std::any_of(frames_.begin(), frames_.end(), [&](const Frame& f) { return order_count(f) >= poc; });
+  }
+
   void finish_picture(const SliceHeaderValues& h, bool idr, bool reference, const void* picture) {
     const int parity = h.bottom_field_flag;
     if (reference) mark_others(h, idr);

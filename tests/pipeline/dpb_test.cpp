@@ -28,6 +28,7 @@ struct Session {
   EncFrameContext context;
   SliceEncoder slice;
   int frame_num = 0, idr_number = -1;
+  std::vector<int> group_starts;  // order counts of the I frames since the last IDR picture
 
   void code_picture(const CodedFrame& frame, u32 structure, int second) {
     EncFrameContext& c = context;
@@ -42,6 +43,9 @@ struct Session {
     c.frame_num = frame_num;
     c.idr_number = idr_number;
     if (frame.reference && !(structure & kPicFirstField)) ++frame_num;
+
+    if (c.is_idr()) group_starts.clear();
+    if (c.type == kPictureI) group_starts.push_back(c.poc);
 
     DpbPicture* picture = dpb.AcquirePicture(c.flags);
     ASSERT_NE(picture, nullptr);
@@ -59,9 +63,24 @@ struct Session {
       const bool used = slice.slice_type == kSliceB || (slice.slice_type == kSliceP && x == 0);
       ASSERT_EQ(mine.size() > 0, used);
     }
+    ASSERT_NO_FATAL_FAILURE(expect_isolation());
     decoder.finish_picture(slice.header, c.is_idr(), frame.reference, picture);
     ASSERT_EQ(decoder.error, "");
     dpb.StorePicture(*picture, c.marking);
+  }
+
+  // In isolated groups, a picture refers to nothing before the latest I picture that isn't shown behind it.
+  void expect_isolation() const {
+    if (!coding.settings.IsolatedGops) return;
+    int start = 0;
+    for (int poc : group_starts)
+      if (poc <= context.poc) start = std::max(start, poc);
+    if (!decoder.has_reference_from(start)) return;  // too few references for so many B pictures
+    const RefPicLists& refs = context.refs;
+    const int set = context.is_field();
+    for (int x = 0; x < 2; ++x)
+      for (int i = 0; i < refs.active[set][x]; ++i)
+        ASSERT_GE(refs.list[set][x][i]->poc, start) << "list " << x << ", entry " << i;
   }
 
   void code_frame(const CodedFrame& frame) {
