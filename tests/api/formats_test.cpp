@@ -188,13 +188,13 @@ void expect_every_fourcc(const StreamCase& stream) {
   }
 }
 
-TEST(Formats, GoInAndComeOut) { expect_every_fourcc({8, false, 0, 0, 0, 2, 0, 4}); }
+TEST(Formats, GoInAndComeOut) { expect_every_fourcc({8, false, 0, 0, 0, 2, 1, 4}); }
 
 TEST(LongFormats, GoInAndComeOutOfEveryKindOfStream) {
   constexpr StreamCase kCases[] = {{10, true, 0, 1, 0, 9, 4, 3}, {10, false, 1, 2, 0, 6, 1, 8},
                                    {9, false, 2, 1, 1, 1, 0, 2}, {8, true, 3, 0, 2, 7, 2, 1},
                                    {9, true, 4, 2, 3, 4, 6, 5},  {8, false, 2, 0, 4, 5, 1, 7},
-                                   {8, false, 0, 0, 3, 2, 0, 2}};
+                                   {8, false, 0, 0, 3, 2, 1, 2}};
   for (const StreamCase& c : kCases) {
     SCOPED_TRACE(&c - kCases);
     expect_every_fourcc(c);
@@ -204,7 +204,7 @@ TEST(LongFormats, GoInAndComeOutOfEveryKindOfStream) {
 // Else the parameter sets would tell of another range or matrix than the samples have.
 TEST(Formats, AreConvertedAsTheLatestSettingsSay) {
   constexpr StreamCase kCases[] = {
-      {8, false, 0, 0, 0, 1, 0, 2}, {8, false, 4, 0, 0, 6, 1, 2}, {8, false, 1, 0, 2, 2, 0, 2}};
+      {8, false, 0, 0, 0, 1, 0, 2}, {8, false, 4, 0, 0, 6, 1, 2}, {8, false, 1, 0, 2, 2, 1, 2}};
   std::mt19937 random(1);
   HostPicture input(fourcc("BGRA"), kCases[0].width(), kCases[0].height());
   input.fill_randomly(random);

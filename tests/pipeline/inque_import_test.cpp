@@ -107,6 +107,26 @@ TEST(InputQueue, ForgetsRefusedFrames) {
   EXPECT_EQ((std::vector<i32>{0, 2, 4, 6}), times);
 }
 
+// Where the stream doesn't name a matrix, players take BT.601 up to 720 columns, and BT.709 beyond.
+TEST(InputQueue, TakesTheMatrixThatPlayersTake) {
+  constexpr i32 kBt709 = 1, kUnspecified = 2, kBt601 = 6;
+  struct Case {
+    bool has_vui;
+    i32 named, width_in_mbs, taken;
+  };
+  for (const Case& c : {Case{true, kUnspecified, 45, kBt601}, Case{true, kUnspecified, 46, kUnspecified},
+                        Case{false, kBt709, 45, kBt601}, Case{false, kBt709, 46, kUnspecified},
+                        Case{true, kBt709, 45, kBt709}}) {
+    SpsValues sps;
+    sps.vui_parameters_present_flag = c.has_vui;
+    sps.vui.matrix_coefficients = c.named;
+    sps.pic_width_in_mbs_minus1 = c.width_in_mbs - 1;
+    SourceQueueConfig config;
+    fill_conversion(config, EncSettings{}, sps);
+    EXPECT_EQ(config.colour_table_index[2], c.taken) << c.has_vui << " " << c.named << " " << c.width_in_mbs;
+  }
+}
+
 // A unit that the host coded takes its place between the pictures, and no B frame reaches across it.
 class PrecodedUnits : public testing::TestWithParam<int> {};
 

@@ -58,13 +58,16 @@ i32 lookahead_depth(const EncSettings& s, i32 pictures_in_flight) {
 }
 
 void fill_conversion(SourceQueueConfig& c, const EncSettings& s, const SpsValues& sps) {
-  constexpr i32 kUnspecified = 2;
+  constexpr i32 kUnspecified = 2, kBt601 = 6, kLargestSdWidth = 720;
   const bool described = sps.vui_parameters_present_flag;
   c.pixel_range_conversion = s.PixelRangeConversion;
   c.deinterlace_mode = s.DeinterlaceSource;
   c.colour_table_index[0] = described ? sps.vui.colour_primaries : kUnspecified;
   c.colour_table_index[1] = described ? sps.vui.transfer_characteristics : kUnspecified;
-  c.colour_table_index[2] = described ? sps.vui.matrix_coefficients : kUnspecified;
+  i32& matrix = c.colour_table_index[2];
+  matrix = described ? sps.vui.matrix_coefficients : kUnspecified;
+  // Players then go by the size; the converter would take BT.709.
+  if (matrix == kUnspecified && 16 * (sps.pic_width_in_mbs_minus1 + 1) <= kLargestSdWidth) matrix = kBt601;
 }
 
 SourceQueueConfig fill_queue_config(const CodingContext& coding, i32 pictures_in_flight,
