@@ -55,7 +55,7 @@ void EncodingSession::DeliverOldest() {
     writing_->BeginPicture(c, true);
     writing_->ResetMbStats();
   } else {
-    precoded_ = {};
+    precoded_.last_idr_pic_id = c.idr_number;
     while (!WriteAccessUnit(f)) {
     }
     WarnOfOverrun(c);

@@ -203,6 +203,10 @@ bool check_side_info(EncoderHandle& handle, const ReencodeSideInfo* info) {
     handle.printers.err_printf("H.264/AVC Error: side information of kind %d isn't supported.", info->kind);
     return false;
   }
+  if (road == InputRoad::Precoded && (!info->data || !info->size)) {
+    handle.printers.err_printf("H.264/AVC Error: a pre-coded access unit has no data.");
+    return false;
+  }
   const auto* chunk = is_compressed(road) ? static_cast<const ReencodeInputChunk*>(info->data) : nullptr;
   if (!chunk || chunk->length == 0 || (chunk->length > 0 && chunk->data)) return true;
   handle.printers.err_printf(

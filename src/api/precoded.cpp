@@ -50,15 +50,10 @@ void write_parameter_sets(PictureEncodeSlot& slot, const CodingContext& coding, 
 // The ids of these formats run 3, 4, 5; each has five bits.
 u32 other_idr_pic_id(u32 id) { return id == 3 ? 5 : id == 4 ? 3 : id == 5 ? 4 : id; }
 
-u32 expected_idr_pic_id(i32 idr_number) {
-  static constexpr u32 kIds[6] = {0, 0, 0, 5, 3, 4};
-  return idr_number >= 0 && idr_number < 6 ? kIds[idr_number] : ~0u;
-}
-
-// Two IDR pictures in a row must differ: changes the id of a slice that would repeat the one before.
-void restamp_slice(std::span<u8> unit, const EncFrameContext& c, const SpsValues& sps, int slice,
-                   PrecodedState& state) {
-  constexpr int kIdBits = 5, kLastCheckedSlice = 9;
+// Two IDR pictures in a row must differ: changes the id of a slice that would repeat the last picture's.
+// Returns the id that the slice has now.
+u32 restamp_slice(std::span<u8> unit, const SpsValues& sps, u32 last_id) {
+  constexpr int kIdBits = 5;
   const std::span<u8> header =
       unit.subspan(kStartCodeBytes + 1, std::min<size_t>(unit.size() - kStartCodeBytes - 1, 8));
   UserNalReader reader;
@@ -67,23 +62,17 @@ void restamp_slice(std::span<u8> unit, const EncFrameContext& c, const SpsValues
   reader.Skip(sps.log2_max_frame_num_minus4 + 4);
   if (!sps.frame_mbs_only_flag && reader.Read(1)) reader.Skip(1);
   const size_t position = header.size() * 8 - reader.bits_left();
-  u32 id = reader.ReadUe();
-  if (reader.error()) return;
+  const u32 id = reader.ReadUe();
+  const u32 other = other_idr_pic_id(id);
+  if (reader.error() || id != last_id || other == id) return id;
 
-  const u32 repeated = state.tenth_slice_seen ? state.next_idr_pic_id : expected_idr_pic_id(c.idr_number);
-  if (c.coding_number != 0 && id == repeated && other_idr_pic_id(id) != id) {
-    id = other_idr_pic_id(id);
-    ByteBitWriter writer;
-    writer.Attach(header.data(), header.size());
-    UserNalReader before;
-    before.Init(header.data(), header.size());
-    for (size_t i = 0; i < position; ++i) writer.WriteBits(before.Read(1), 1);
-    writer.WriteBits(id + 1, kIdBits);  // ue(v)
-  }
-  if (slice == kLastCheckedSlice) {
-    state.tenth_slice_seen = true;
-    state.next_idr_pic_id = id;
-  }
+  ByteBitWriter writer;
+  writer.Attach(header.data(), header.size());
+  UserNalReader before;
+  before.Init(header.data(), header.size());
+  for (size_t i = 0; i < position; ++i) writer.WriteBits(before.Read(1), 1);
+  writer.WriteBits(other + 1, kIdBits);  // ue(v)
+  return other;
 }
 
 // ---- Time code ----
@@ -161,14 +150,14 @@ bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding,
     next = 0;
   }
 
-  int slice = 0;
+  u32 idr_pic_id = state.last_idr_pic_id;
   bool has_messages = false, has_metadata = false;
   for (size_t at = next; at + kStartCodeBytes < rest.size(); ++at) {
     const std::span<u8> nal = rest.subspan(at);
     if (!is_start_code(nal)) continue;
     switch (nal_type(nal)) {
       case kNalIdrSlice:
-        restamp_slice(nal, c, *coding.sps, slice++, state);
+        idr_pic_id = restamp_slice(nal, *coding.sps, state.last_idr_pic_id);
         break;
       case kNalSei:
         has_messages = true;
@@ -186,6 +175,7 @@ bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding,
   if (!to) return false;
   std::memcpy(to, rest.data(), rest.size());
   out.advance(rest.size());
+  state.last_idr_pic_id = idr_pic_id;
   return true;
 }
 

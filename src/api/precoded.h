@@ -7,10 +7,8 @@
 
 namespace h264 {
 
-// What one unit leaves for the next. Cleared when a picture of our own comes between.
 struct PrecodedState {
-  bool tenth_slice_seen = false;
-  u32 next_idr_pic_id = 0;
+  u32 last_idr_pic_id = 0;  // of the picture that was delivered last, whoever coded it
 };
 
 // Puts the frame's unit into the slot's output writer. False when it hasn't the layout of such a unit: the

@@ -184,7 +184,10 @@ void CEncQueue::prepare_frame_context(EncFrameContext& c, SourceFrameData& frame
   if (c.is_idr()) {
     c.poc = frame_num_ = 0;
     if (++idr_number_ > 5 && video_type_is(c.settings.VideoType, kCycledIdrNumbers)) idr_number_ = 3;
+    // The host's own unit before this picture has 3, 4 or 5; which one is settled when it's delivered.
+    if (behind_precoded_ && idr_number_ <= 5) idr_number_ = 6;
   }
+  behind_precoded_ = frame.precoded.size > 0;
   c.idr_number = idr_number_;
   c.frame_num = frame_num_;
   if (info.reference || info.idr) {

@@ -65,6 +65,7 @@ class CEncQueue {
   i64 gop_start_ = 0;                   // when the last buffering period began
   i32 frame_num_ = 0;                   // reference frames since the last IDR picture
   i32 idr_number_ = -1;
+  bool behind_precoded_ = false;  // the frame before was a unit that the host coded
 };
 
 }  // namespace h264

@@ -38,24 +38,38 @@ int put_unit(Host& host, Bytes unit, int mode) {
   return h264OutVideoPutFrameV(host.encoder, &frame, H264_FRAME_SIDE_INFO, &word);
 }
 
-TEST(Precoded, StandBetweenOwnPictures) {
+void expect_units_between_pictures(int preset) {
   Clip clip;
-  const OutVideoSettings settings = intra_settings(19, clip);
+  const OutVideoSettings settings = intra_settings(preset, clip);
   const test_host::Result other = test_host::encode(settings, clip, 3);
   ASSERT_GE(other.units.size(), 3u);
-  const size_t frame_bytes = clip.frame(0).size();
 
   Host host(settings, clip);
   test_host::take_messages();
   ASSERT_EQ(host.init(), 0);
-  host.put_frames(1);
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(put_unit(host, other.units[i].bytes, i), 0);
-  host.put_frames(1);
+  constexpr int kOwn = -1;
+  const int order[] = {kOwn, 0, kOwn, kOwn, 0, 1, 2, 2, kOwn};
+  for (const int unit : order)
+    if (unit == kOwn)
+      host.put_frames(1);
+    else
+      EXPECT_EQ(put_unit(host, other.units[unit].bytes, unit), 0);
+  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
+  EXPECT_EQ(put_unit(host, {}, 0), 1);
+  EXPECT_EQ(test_host::take_messages(),
+            std::vector<std::string>{"H.264/AVC Error: a pre-coded access unit has no data."});
   EXPECT_EQ(host.done(), 0);
   EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
 
-  Bytes expected = host.recon();
-  expected.insert(expected.begin() + frame_bytes, other.recon.begin(), other.recon.end());
+  Bytes expected;
+  const Bytes own = host.recon();
+  const size_t frame_bytes = clip.frame(0).size();
+  size_t next_own = 0;
+  for (const int unit : order) {
+    const auto picture =
+        unit == kOwn ? own.begin() + frame_bytes * next_own++ : other.recon.begin() + frame_bytes * unit;
+    expected.insert(expected.end(), picture, picture + frame_bytes);
+  }
   EXPECT_EQ(referee::check(host.sink.stream, expected), "");
   int previous = -1;
   for (const AccessUnit& unit : referee::read_stream(host.sink.stream)) {
@@ -64,6 +78,13 @@ TEST(Precoded, StandBetweenOwnPictures) {
   }
   for (size_t i = 1; i < host.sink.units.size(); ++i)
     EXPECT_GT(host.sink.units[i].timestamps().dts, host.sink.units[i - 1].timestamps().dts);
+}
+
+TEST(Precoded, StandBetweenOwnPictures) {
+  for (const int preset : {19, 86}) {  // ten slices, and eight
+    SCOPED_TRACE(preset);
+    expect_units_between_pictures(preset);
+  }
 }
 
 // Whatever the bytes are, nothing outside of them is read or written.
