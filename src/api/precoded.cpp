@@ -79,7 +79,7 @@ u32 restamp_slice(std::span<u8> unit, const SpsValues& sps, u32 last_id) {
 
 // An element of eight bytes: the tag, then digits with flags of the format in their upper bits.
 void patch_timecode(u8* element, const EncSettings& settings, const EncFrameContext& c) {
-  const TimeCode t = picture_timecode(settings, c.display_number);
+  const TimeCode t = picture_timecode(settings, c);
   const int rate = std::max(settings.TimeScale / std::max(settings.NumUnitsInTick, 1), 1);
   const auto keep = [](u8& byte, u8 digits, u8 flags) {
     byte = static_cast<u8>((byte & flags) | (digits & ~flags));

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <set>
 
 #include "api/host_support.h"
 #include "referee/stream_reader.h"
@@ -321,6 +322,94 @@ TEST(Records, SpreadFilmOverTheFieldsOfTheDisplay) {
       repeats[t.pts / 900000] = unit.get<AuxPictureInfo>(H264_AUX_PICTURE).repeat_flag;
   EXPECT_EQ(repeats, (std::map<int64_t, uint32_t>{
                          {0, 0}, {1, 1}, {2, 0}, {3, 1}, {5, 0}, {6, 1}, {7, 0}, {8, 1}, {10, 0}}));
+}
+
+// Every other frame has three fields, and each begins with the field that the one before didn't end with.
+TEST(Records, KeepTheCadenceOverAFlush) {
+  Clip clip{64, 48};
+  clip.rate = 30;
+  const OutVideoSettings settings =
+      test_host::make_settings(kHigh, clip, {{"video_pulldown_flag", 1}, {"write_pic_timing_sei", 1}});
+  for (const bool abort : {false, true}) {
+    SCOPED_TRACE(abort);
+    Host host(settings, clip);
+    ASSERT_EQ(host.init(), 0);
+    host.put_frames(3);
+    EXPECT_EQ(host.flush(), 0);
+    if (abort) {
+      EXPECT_EQ(host.flush(true), 0);
+    }
+    host.put_frames(3);
+    EXPECT_EQ(host.done(), 0);
+    std::map<int64_t, uint32_t> shown;  // pic_struct by the frame time at which it begins
+    for (const Unit& unit : host.sink.units)
+      if (const auto t = unit.timestamps(); t.picture_code)
+        shown[t.pts / 900000] = unit.get<AuxPictureTimingInfo>(H264_AUX_PICTURE_TIMING).pic_struct;
+    EXPECT_EQ(shown, (std::map<int64_t, uint32_t>{{0, 3}, {1, 5}, {2, 4}, {3, 6}, {5, 3}, {6, 5}}));
+  }
+}
+
+// An abort goes on behind the last picture's time, whether the update came into force before it or with it.
+TEST(Records, CountAnUpdatedOffsetOnce) {
+  constexpr int kOffset = 100;
+  const Clip clip{64, 48};
+  for (const int frames : {3, 0}) {  // with the new offset before the abort
+    SCOPED_TRACE(frames);
+    OutVideoSettings settings = test_host::make_settings(kHigh, clip, {{"idr_interval", 2}});
+    Host host(settings, clip);
+    ASSERT_EQ(host.init(), 0);
+    host.put_frames(2);
+    settings.timestamp_offset = kOffset;
+    EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+    host.put_frames(frames);
+    EXPECT_EQ(host.flush(), 0);
+    EXPECT_EQ(host.flush(true), 0);
+    host.put_frames(1);
+    EXPECT_EQ(host.done(), 0);
+    int64_t last = 0;
+    for (const Unit& unit : host.sink.units) last = std::max(last, unit.timestamps().pts);
+    EXPECT_EQ(last, (kOffset + 2 + frames) * kFrame);
+  }
+}
+
+// The user data of camera formats, the timing message and the record of it tell the time of display.
+TEST(Records, GiveOneTimeCodeEverywhere) {
+  constexpr int kLongGop = 81, kOffset = 100, kSkipped = 50;
+  OutVideoSettings settings{};
+  ASSERT_EQ(h264OutVideoDefaultSettings(kLongGop, 0, 0, 25, 0, test_host::resources(), &settings, nullptr),
+            0);
+  settings.timestamp_offset = kOffset;
+  settings.write_timestamps = 2;
+  const Clip clip{settings.def_horizontal_size, settings.def_vertical_size, settings.bit_depth_luma,
+                  settings.chroma_format == 3};
+  Host host(settings, clip);
+  host.with_recon = false;
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(4);
+  EXPECT_EQ(host.flush(), 0);
+  host.put_frames(2);
+  EXPECT_EQ(host.flush(), 0);
+  EXPECT_EQ(host.flush(true), 0);
+  const uint32_t fields = 2 * kSkipped;
+  EXPECT_EQ(host.put(H264_FRAME_FIELD_OFFSET, {reinterpret_cast<uintptr_t>(&fields)}), 0);
+  EXPECT_EQ(host.done(), 0);
+
+  std::set<int64_t> frames;
+  const std::vector<AccessUnit> stream = referee::read_stream(host.sink.stream);
+  for (size_t i = 0; i < stream.size(); ++i) {
+    const Unit& unit = host.sink.units[i];
+    const int64_t frame = unit.timestamps().pts / kFrame;
+    frames.insert(frame);
+    const auto timing = unit.get<AuxPictureTimingInfo>(H264_AUX_PICTURE_TIMING);
+    EXPECT_EQ(25 * timing.seconds + timing.frames, frame);
+    const referee::SeiMessage* data = stream[i].find_sei(5);
+    ASSERT_TRUE(data);
+    const uint8_t* umid = &data->payload[16];
+    const auto number = [](uint8_t bcd) { return 10 * (bcd >> 4) + (bcd & 15); };
+    EXPECT_EQ(umid[10], 0) << "hours";
+    EXPECT_EQ(25 * (60 * number(umid[9]) + number(umid[7])) + number(umid[6]), frame);
+  }
+  EXPECT_EQ(frames, (std::set<int64_t>{100, 101, 102, 103, 104, 105, 156}));
 }
 
 // With pulldown mode 6 the host says for each frame how long it is shown.

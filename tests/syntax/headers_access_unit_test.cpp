@@ -399,7 +399,7 @@ TEST(UserDataAreas, TimeCodeAndAncillaryPackets) {
   Bytes vanc(5760, 0x55);
   s.frame.user_data.timecode.vanc = vanc.data();
   s.frame.user_data.timecode.vanc_size = 5760;
-  s.context.display_number = 3600;
+  s.context.pts = 3600;
   const AccessUnit full = s.CodeOne(kPictureI, kIdrFrame);
   ASSERT_EQ(full.sei.size(), 2u);
   const Bytes& umid = full.sei[0].payload;

@@ -86,9 +86,7 @@ SourceQueueConfig fill_queue_config(const CodingContext& coding, i32 pictures_in
   const SpsValues& sps = *coding.sps;
   c.display_wait = display_wait(s, sps.vui.max_dec_frame_buffering - sps.max_num_ref_frames).frames;
   c.pulldown_mode = s.PulldownMode;
-  c.pulldown_phase = s.PicNumOffset;
   c.pulldown_delay_cap = video_type_is(s.VideoType, kBluRay) && s.PulldownMode == 6 ? 4 : INT_MAX;
-  c.pulldown_pic_num_offset = s.PulldownPicNumOffset;
 
   c.intra_only = s.rate_mode() == RateMode::Intra;
   c.search_range = s.SearchPattern;

@@ -47,9 +47,7 @@ struct SourceQueueConfig {
   // Time.
   i32 display_wait = 0;  // frames from decoding to display, without pulldown
   i32 pulldown_mode = 0;
-  i32 pulldown_phase = 0;           // fields
-  i32 pulldown_delay_cap = 0;       // fields; where the host chooses how long frames last
-  i32 pulldown_pic_num_offset = 0;  // fields that the output adds to every time
+  i32 pulldown_delay_cap = 0;  // fields; where the host chooses how long frames last
 
   // Analysis and masking.
   bool intra_only = false;

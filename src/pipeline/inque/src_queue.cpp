@@ -49,6 +49,7 @@ int src_queue_c::Init(const CodingContext& coding, const SourceQueueConfig& conf
     if (threads_->TakeStatus() != 0) return 2;
   }
   presentation_clock_ = decode_clock_ = first_time;
+  cadence_start_ = coding.settings->PulldownPicNumOffset;
   return StartSession();
 } catch (const std::bad_alloc&) {
   return 2;
@@ -67,7 +68,7 @@ int src_queue_c::Start(i64 first_time) try {
 // The clocks' time at the end of the picture that the output gave this time: it had added the host's offset
 // and the pulldown's, and will do so again.
 i64 src_queue_c::EndOfPicture(i64 output_time) {
-  const i64 time = output_time - config_.pulldown_pic_num_offset;
+  const i64 time = output_time - coding_->settings->PulldownPicNumOffset;
   if (const src_frame_c* frame = pool_.FindShownAt(time))
     return frame->info.presentation_time + frame->info.duration;
   return std::max<i64>(time - last_time_base_ + 2, 0);

@@ -87,6 +87,7 @@ class src_queue_c final : public FrameSource {
   i64 frame_counter_ = 0;
   i64 presentation_clock_ = 0;  // fields, as the two below: when the next input frame is shown
   i64 decode_clock_ = 0;        // when the next frame in coding order is decoded
+  i64 cadence_start_ = 0;       // the pulldown's, in fields before time 0
   i32 pulldown_delay_ = 0;
   i64 last_time_base_ = 0;                       // of the frame put last
   UserDataRecord* pending_user_data_ = nullptr;  // for the next IDR picture

@@ -67,7 +67,11 @@ int src_queue_c::PutFrame(const FrameDescriptor& d) {
 }
 
 i32 src_queue_c::PicStructForFrame(i32 host_pic_struct) const {
-  const i64 phase = config_.pulldown_phase / 2 + frame_counter_;
+  // By the clock, for frames are numbered anew behind a flush.
+  const i64 two_frames = config_.pulldown_mode < 4 ? 5 : 10;  // in fields
+  const i64 time = cadence_start_ + presentation_clock_;
+  const i64 phase =
+      (2 * time + two_frames / 2) / two_frames - (config_.leading_pictures ? config_.b_frames : 0);
   switch (config_.pulldown_mode) {
     case 1:
     case 2:

@@ -33,7 +33,7 @@ void fill_timecode(u8* at, u32 traits, const EncSettings& settings, const EncFra
     std::memcpy(at + 4, given.time, 8);
   } else {
     constexpr u8 kDropFrame = 0x40;
-    const TimeCode t = picture_timecode(settings, c.display_number);
+    const TimeCode t = picture_timecode(settings, c);
     at[4] = 0x13;
     at[6] = bcd(t.frames) | (t.drop ? kDropFrame : 0);
     at[7] = bcd(t.seconds);

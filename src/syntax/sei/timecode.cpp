@@ -40,9 +40,8 @@ TimeCode frames_to_timecode_drop(u64 count, double rate) {
   return {1, minutes / 60 % 24, minutes % 60, rest / kPerSecond, rest % kPerSecond};
 }
 
-TimeCode picture_timecode(const EncSettings& s, i64 display_number) {
-  const i64 fields = s.PicNumOffset + display_number;
-  const u64 count = (fields < 0 ? static_cast<u32>(fields) : fields) / 2;  // leading pictures wrap round
+TimeCode picture_timecode(const EncSettings& s, const EncFrameContext& c) {
+  const u64 count = (c.frame->time_base + s.PulldownPicNumOffset + c.pts) / 2;
   const double rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
   const bool drop = s.NonIntegerRate && ((rate > 29 && rate < 30) || (rate > 59 && rate < 60));
   return drop ? frames_to_timecode_drop(count, rate) : frames_to_timecode(count, rate);

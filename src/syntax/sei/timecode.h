@@ -2,6 +2,7 @@
 // time codes of user data.
 #pragma once
 
+#include "records/picture.h"
 #include "settings/enc_settings.h"
 #include "settings/stream_params.h"
 
@@ -20,8 +21,8 @@ TimeCode frames_to_timecode(u64 count, double rate);
 // SMPTE counting for 29.97 and 59.94 frames a second: two numbers are left out in each minute but the tenth.
 TimeCode frames_to_timecode_drop(u64 count, double rate);
 
-// The time code that the settings give to a picture. `display_number` counts fields.
-TimeCode picture_timecode(const EncSettings& settings, i64 display_number);
+// The time code that the settings give to a picture: the time of its picture timing message.
+TimeCode picture_timecode(const EncSettings& settings, const EncFrameContext& c);
 
 // The clock timestamp of pic_timing() (clause D.1.3).
 struct ClockTimestamp {
