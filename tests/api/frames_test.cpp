@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 #include "api/host_support.h"
 #include "referee/referee.h"
@@ -49,16 +51,22 @@ TEST(Frames, BecomeKeyPicturesOnDemand) {
   EXPECT_EQ(keys.other, (std::vector<int>{9, 23}));
 }
 
-TEST(Frames, CarryUserData) {
+void expect_user_data(int scene_detection) {
   const Clip clip;
-  Host host(test_host::make_settings(kHigh, clip, {{"reordering_delay", 3}, {"idr_interval", 8}}), clip);
+  Host host(test_host::make_settings(
+                kHigh, clip, {{"reordering_delay", 3}, {"idr_interval", 8}, {"vcsd_mode", scene_detection}}),
+            clip);
   ASSERT_EQ(host.init(), 0);
+  // For the next IDR picture, which may be this one; a later list replaces one that waits.
+  const std::set<int> key_of{0, 1, 3, 9, 16};
+  const std::map<int, int> expected_keys{{0, 0}, {8, 3}, {16, 16}};
+  std::map<int, int> keys;
   for (int i = 0; i < 20; ++i) {
     // Lent for the call alone.
     Bytes text(16 + 4, uint8_t('a' + i)), key_text{0xB5, 0, 0x31, uint8_t(i)};
     UserDataRecord own{2, uint32_t(text.size()), text.data(), 0, nullptr, 0, 0};
     UserDataRecord key{1, uint32_t(key_text.size()), key_text.data(), 0, nullptr, 0, 0};
-    const bool with_key = i % 8 == 3;  // waits for the next IDR picture
+    const bool with_key = key_of.contains(i);
     std::vector<uintptr_t> words{reinterpret_cast<uintptr_t>(&own)};
     if (with_key) words.insert(words.begin(), reinterpret_cast<uintptr_t>(&key));
     EXPECT_EQ(host.put(H264_FRAME_USER_DATA | (with_key ? H264_FRAME_IDR_USER_DATA : 0), words), 0);
@@ -72,10 +80,39 @@ TEST(Frames, CarryUserData) {
     const referee::SeiMessage* own = units[i].find_sei(5);
     ASSERT_TRUE(own) << "unit " << i;
     EXPECT_EQ(own->payload, Bytes(20, uint8_t('a' + frame)));
-    const referee::SeiMessage* key = units[i].find_sei(4);
-    ASSERT_EQ(key != nullptr, units[i].slices[0].idr && frame > 0);
-    EXPECT_TRUE(!key || key->payload.back() == frame - 5);
+    if (const referee::SeiMessage* key = units[i].find_sei(4)) keys[frame] = key->payload.back();
   }
+  EXPECT_EQ(keys, expected_keys);
+}
+
+TEST(Frames, CarryUserData) {
+  for (const int scene_detection : {0, 1}) {
+    SCOPED_TRACE(scene_detection);
+    expect_user_data(scene_detection);
+  }
+}
+
+TEST(Frames, KeepUserDataForTheIdrPictureBehindAFlush) {
+  const Clip clip{64, 48};
+  for (const int scene_detection : {0, 1})
+    for (const bool abort : {false, true}) {
+      SCOPED_TRACE(testing::Message() << scene_detection << abort);
+      Host host(test_host::make_settings(kHigh, clip, {{"vcsd_mode", scene_detection}}), clip);
+      ASSERT_EQ(host.init(), 0);
+      host.put_frames(3);
+      uint8_t text[] = {0xB5, 0, 0x31, 7};
+      UserDataRecord key{1, sizeof text, text, 0, nullptr, 0, 0};
+      EXPECT_EQ(host.put(H264_FRAME_IDR_USER_DATA, {reinterpret_cast<uintptr_t>(&key)}), 0);
+      EXPECT_EQ(host.flush(abort), 0);
+      host.put_frames(2);
+      EXPECT_EQ(host.done(), 0);
+      std::vector<bool> carried;
+      for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
+        if (unit.slices[0].idr) carried.push_back(unit.find_sei(4));
+      ASSERT_FALSE(carried.empty());
+      EXPECT_TRUE(carried.back());
+      EXPECT_EQ(std::count(carried.begin(), carried.end(), true), 1);
+    }
 }
 
 // Both previews of every frame, also of those coded as two fields, in the depth of the clip.

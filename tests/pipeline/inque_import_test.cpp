@@ -239,32 +239,39 @@ TEST_F(UserData, FindsTimeCodesAndAncillaryPackets) {
   aligned_free64(timecode.vanc, CExtAllacator().free);
 }
 
-// The first list waits for the next IDR picture, the second stays with its frame, and no frame keeps what an
-// earlier one left in its place.
+// The first list waits for the next IDR picture, and past a unit that the host coded itself. The second stays
+// with its frame, and no frame keeps what an earlier one left in its place.
 TEST_F(UserData, TravelsWithItsFrames) {
-  InputRun run;
-  run.coding.settings.MaxIntraPeriod = 4;
-  run.Init();
-  std::string seen;
-  const auto text = [](const UserDataRecord* r) { return r ? std::string(r->data, r->data + r->size) : "-"; };
-  run.StartEncoder(1, [&](SourceFrameData& f) {
-    seen +=
-        text(f.user_data.key_list) + text(f.user_data.own_list) + (f.user_data.timecode.time[0] ? "T " : " ");
-  });
-  for (int i = 0; i < 20; ++i) {
-    char key[] = "key", own[] = "UMID-TIMEabcd---";
-    UserDataRecord first{1, 3, reinterpret_cast<u8*>(key), 0, nullptr, 0, 1};
-    UserDataRecord second{2, 16, reinterpret_cast<u8*>(own), 0, nullptr, 0, 1};
-    run.Put(i, [&](FrameDescriptor& d) {
-      if (i == 2) d.idr_user_data = &first;
-      if (i == 1) d.frame_user_data = &second;
+  for (const int unit : {-1, 4}) {
+    SCOPED_TRACE(unit);
+    InputRun run;
+    run.coding.settings.MaxIntraPeriod = 4;
+    run.Init();
+    std::string seen;
+    const auto text = [](const UserDataRecord* r) {
+      return r ? std::string(r->data, r->data + r->size) : "-";
+    };
+    run.StartEncoder(1, [&](SourceFrameData& f) {
+      seen += text(f.user_data.key_list) + text(f.user_data.own_list) +
+              (f.user_data.timecode.time[0] ? "T " : " ");
     });
+    for (int i = 0; i < 20; ++i) {
+      char key[] = "key", own[] = "UMID-TIMEabcd---";
+      UserDataRecord first{1, 3, reinterpret_cast<u8*>(key), 0, nullptr, 0, 1};
+      UserDataRecord second{2, 16, reinterpret_cast<u8*>(own), 0, nullptr, 0, 1};
+      ReencodeSideInfo info{H264_SIDE_PRECODED, 0, 4, key, nullptr};
+      run.Put(i, [&](FrameDescriptor& d) {
+        if (i == 2) d.idr_user_data = &first;
+        if (i == 1) d.frame_user_data = &second;
+        if (i == unit) d.precoded = true, d.side_info = &info;
+      });
+    }
+    run.queue.Drain();
+    run.StopEncoder();
+    std::string expected = "-- -UMID-TIMEabcd---T ";
+    for (int i = 2; i < 20; ++i) expected += i == (unit < 0 ? 4 : 8) ? "key- " : "-- ";
+    EXPECT_EQ(expected, seen);
   }
-  run.queue.Drain();
-  run.StopEncoder();
-  std::string expected = "-- -UMID-TIMEabcd---T -- -- key- ";
-  for (int i = 5; i < 20; ++i) expected += "-- ";
-  EXPECT_EQ(expected, seen);
 }
 
 }  // namespace

@@ -69,7 +69,7 @@ void src_frame_c::Reset() {
   time_base = user_info_size = group_end = 0;
   preview[0] = preview[1] = nullptr;
   chapter_distance = -1;
-  has_picture = false;
+  has_picture = brings_key_list = false;
   InvalidateCosts();
 }
 

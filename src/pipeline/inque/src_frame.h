@@ -20,8 +20,9 @@ struct src_frame_c : SourceFrameData {
   // With the frame's data these make up a pool frame; the look-ahead record is the frame's own.
   FieldAnalysisRecord record;
   AnalysisTables tables;
-  i32 chapter_distance = -1;  // frames to the host's next key point, -1 none
-  bool has_picture = false;   // false: a unit that the host coded
+  i32 chapter_distance = -1;     // frames to the host's next key point, -1 none
+  bool has_picture = false;      // false: a unit that the host coded
+  bool brings_key_list = false;  // user_data.key_list is for the next IDR picture, not yet for this one
 
   // Returns 0 or 2.
   int Init(const SourceQueueConfig& config, CExtAllacator allocator);

@@ -76,6 +76,7 @@ i64 src_queue_c::EndOfPicture(i64 output_time) {
 
 int src_queue_c::StartSession() {
   const size_t depth = config_.ring_depth();
+  if (pending_) AwaitIdr(*pending_);  // the frame is lost, what it brought isn't
   pending_ = previous_ = nullptr;
   held_.clear();
   held_.reserve(kMaxHeldFrames);

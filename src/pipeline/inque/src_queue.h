@@ -55,6 +55,7 @@ class src_queue_c final : public FrameSource {
 
   void Fill(src_frame_c& frame, const FrameDescriptor& d);
   bool TakeUserData(src_frame_c& frame, const FrameDescriptor& d);
+  void AwaitIdr(src_frame_c& frame);
   int TakePrecodedUnit(src_frame_c& frame, const FrameDescriptor& d);
   src_frame_c* AdvanceWindow(src_frame_c* next);
   void QueueFrame(src_frame_c& frame);
@@ -86,8 +87,8 @@ class src_queue_c final : public FrameSource {
   GroupCounters counters_;
   i64 frame_counter_ = 0;
   i64 presentation_clock_ = 0;  // fields, as the two below: when the next input frame is shown
-  i64 decode_clock_ = 0;        // when the next frame in coding order is decoded
   i64 cadence_start_ = 0;       // the pulldown's, in fields before time 0
+  i64 decode_clock_ = 0;        // when the next frame in coding order is decoded
   i32 pulldown_delay_ = 0;
   i64 last_time_base_ = 0;                       // of the frame put last
   UserDataRecord* pending_user_data_ = nullptr;  // for the next IDR picture

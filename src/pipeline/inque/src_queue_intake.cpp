@@ -1,6 +1,7 @@
 // The host thread's way into the queue, from the host's picture to frames in coding order.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "h264outvideo/h264outvideo.h"
 #include "pipeline/borders.h"
@@ -111,7 +112,8 @@ void src_queue_c::Fill(src_frame_c& f, const FrameDescriptor& d) {
   }
 }
 
-// False without memory: then what waits for the next IDR picture stays as it was.
+// False without memory. What is for the next IDR picture stays with the frame until its turn comes: the one
+// before may still become such a picture.
 bool src_queue_c::TakeUserData(src_frame_c& f, const FrameDescriptor& d) {
   if (d.frame_user_data) {
     if (copy_user_data_list(f.user_data.own_list, d.frame_user_data, printers_, allocator_) != 0)
@@ -121,14 +123,17 @@ bool src_queue_c::TakeUserData(src_frame_c& f, const FrameDescriptor& d) {
       if (parse_vanc_packets(f.user_data.timecode, *r, printers_, allocator_) != 0) return false;
   }
   if (!d.idr_user_data) return true;
-  UserDataRecord* list = nullptr;
-  const bool copied = copy_user_data_list(list, d.idr_user_data, printers_, allocator_) == 0;
-  if (copied) {
-    std::swap(list, pending_user_data_);
-    d.idr_user_data->state = 0;
-  }
-  free_user_data_list(list, allocator_);
-  return copied;
+  if (copy_user_data_list(f.user_data.key_list, d.idr_user_data, printers_, allocator_) != 0) return false;
+  f.brings_key_list = true;
+  d.idr_user_data->state = 0;
+  return true;
+}
+
+// The list that the frame brings takes the place of the one that waits for an IDR picture.
+void src_queue_c::AwaitIdr(src_frame_c& f) {
+  if (!std::exchange(f.brings_key_list, false)) return;
+  free_user_data_list(pending_user_data_, allocator_);
+  pending_user_data_ = std::exchange(f.user_data.key_list, nullptr);
 }
 
 int src_queue_c::TakePrecodedUnit(src_frame_c& f, const FrameDescriptor& d) {
@@ -180,6 +185,7 @@ void src_queue_c::QueueFrame(src_frame_c& f) {
     CloseGroup(true);
     raise_kind(f, kind(config_.b_frames ? FrameKind::ChapterIdr : FrameKind::Chapter));
   }
+  AwaitIdr(f);
 
   const CodingDecision decision = key_decision(f, counters_, config_);
   if (decision == CodingDecision::HeldB) {
@@ -220,8 +226,8 @@ void src_queue_c::BeginSequence(src_frame_c& idr) {
     else if (taken_ > 0)  // a synchronous host, or a flush
       idr.picture.end_before = 1;
   }
-  idr.user_data.key_list = pending_user_data_;
-  pending_user_data_ = nullptr;
+  // A finished unit has no room for it.
+  if (idr.has_picture) idr.user_data.key_list = std::exchange(pending_user_data_, nullptr);
 }
 
 // Sends an anchor or key frame out, and behind it the B frames that waited for it.
