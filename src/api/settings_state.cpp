@@ -110,6 +110,7 @@ void SettingsState::Set(const EncSettings& settings, const PictureFormat& format
   format_ = format;
   links_ = links;
   changes_.clear();
+  sequence_ = 0;
   fastest_rate_ = 0;
   latest_from_ = 0;
   seconds_before_ = seconds_left_ = 0;

@@ -365,6 +365,21 @@ TEST(LongCompressedSession, TakesTurnsWithPrecodedUnits) {
     EXPECT_GT(host.sink.units[i].timestamps().dts, host.sink.units[i - 1].timestamps().dts) << i;
 }
 
+TEST(CompressedSession, LeavesTheNextOneItsParameterSets) {
+  RoadHost host(kNoB, kClip);
+  Bytes first;
+  for (const bool mixed : {false, true, false}) {
+    ASSERT_EQ(host.start(), 0);
+    host.sink.stream.clear();
+    host.skipped = -host.frames_put();  // the same picture
+    if (mixed) put_stream(host, kPass, timed_stream(kNoB, 1), 0);
+    host.put_frames(1);
+    EXPECT_EQ(host.done(), 0);
+    if (first.empty()) first = host.sink.stream;
+    EXPECT_EQ(host.sink.stream == first, !mixed);
+  }
+}
+
 TEST(CompressedSession, ExtractedUserDataNeedsNoneOfTheHost) {
   RoadHost host(kNoB + Fields{{"stream_type", 2}}, kClip);
   ASSERT_EQ(host.start(), 0);
