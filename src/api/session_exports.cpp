@@ -154,7 +154,7 @@ int32_t h264OutVideoInit(EncoderHandle* handle, OutputStream* stream, uint32_t o
     handle->settings = current.settings;
     handle->format = current.format;
     handle->links.stat_in_buffer = handle->stat_in.data();  // what an earlier session left
-    handle->links.stat_out_buffer = handle->stat_out.data();
+    handle->links.stat_out_buffer = nullptr;                // only a pass adds to the host's statistics
     std::strcpy(handle->settings.VersionText, kVersion);
     if (const int result = read_options(*handle, options, words)) return result;
     if (handle->encoder.SetSettings(handle->settings, handle->format, handle->links) != 0) return 1;

@@ -71,10 +71,11 @@ TEST(Passes, MeetInTheHostsStream) {
   {
     Host first(settings, clip);
     run(first, H264_INIT_STREAM_PASS1, words);
+    run(first, 0);  // adds nothing to the statistics
   }
   using Requests = std::vector<uint32_t>;
   EXPECT_EQ(std::exchange(statistics.requests, {}),
-            (Requests{H264_PASS_PREPARE, H264_PASS_BEGIN, H264_PASS_END}));
+            (Requests{H264_PASS_PREPARE, H264_PASS_BEGIN, H264_PASS_END, H264_PASS_END}));
   EXPECT_EQ(statistics.stored.size(), 8u + kFrames * 68u);
   EXPECT_EQ(std::memcmp(statistics.stored.data(), "AVCS", 4), 0);
 
