@@ -6,10 +6,19 @@
 #include "api/encoding_session.h"
 #include "api/quality.h"
 #include "api/settings_state.h"
+#include "settings/levels.h"
 #include "settings/sanitise.h"
 #include "syntax/headers/parameter_sets.h"
 
 namespace h264 {
+namespace {
+
+// 0: the settings don't tell.
+double frame_rate(const EncSettings& s) {
+  return s.NumUnitsInTick > 0 ? double(s.TimeScale) / s.NumUnitsInTick : 0;
+}
+
+}  // namespace
 
 CVideoEncoderAVC::CVideoEncoderAVC(const PrinterTable& printers)
     : printers_(printers),
@@ -64,8 +73,16 @@ int CVideoEncoderAVC::UpdateSettings(EncSettings& settings, PictureFormat& forma
 }
 
 bool CVideoEncoderAVC::CanReachRate(EncSettings settings, const PictureFormat& format) const {
-  if (!session_) return true;
+  const double asked = frame_rate(settings);
   if (!prepare_settings(settings, format)) return false;
+  if (frame_rate(settings) < asked) {
+    const i32 size = frame_size_in_mbs(format.Width, format.Height, settings.InterlaceMode == 0);
+    printers_.err_printf(
+        "H.264/AVC Error: the frame rate can't rise to %.2f: the instance's level allows %.2f at this size.",
+        asked, i64{100} * level_max_mbps(settings.Level) / size / 100.0);
+    return false;
+  }
+  if (!session_) return true;
   const i32 highest = settings_->HighestRate(settings, session_->LastIdrFrame());
   if (settings.HssRate <= highest) return true;
   printers_.err_printf(

@@ -48,7 +48,7 @@ class CVideoEncoderAVC {
   // Both correct the records in place; 0, or -1 when they can't be used.
   int SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links);
   int UpdateSettings(EncSettings& settings, PictureFormat& format);
-  // Whether a running session can go over to their rate. Says why when it can't.
+  // Whether the level, and a running session, can go over to their rates. Says why when they can't.
   bool CanReachRate(EncSettings settings, const PictureFormat& format) const;
   SettingsCopy GetSettings() const;
   int SetConfigData(const u8* bytes, int count);  // the settings-information block: 0, -1 or 2

@@ -1,6 +1,8 @@
 // Settings that change while a session runs: the stream stays whole, and shows the change in time.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "api/host_support.h"
 #include "referee/referee.h"
 #include "referee/stream_reader.h"
@@ -181,6 +183,65 @@ TEST(Update, KeepsItsPlaceBeforeTheNext) {
   for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
     if (unit.slices[0].idr) quantisers.push_back(unit.slices[0].qp());
   EXPECT_EQ(quantisers, (std::vector<int>{20, 30, 40}));
+}
+
+// The level stays that of the instance. A rate that it can't carry is refused, and the highest one named.
+TEST(Update, NamesTheHighestFrameRate) {
+  const struct {
+    int level, width, height, interlace_mode;
+    double rate, refused;
+  } cases[] = {{21, 352, 288, 0, 25, 60},
+               {30, 720, 576, 0, 12.5, 30000 / 1001.0},
+               {30, 720, 576, 1, 20, 50},
+               {21, 352, 300, 2, 25, 50},
+               {12, 320, 240, 0, 15, 24}};
+  for (const auto& c : cases) {
+    const Clip clip{c.width, c.height, 8, false, false, c.rate};
+    const auto at = [&](double rate) {
+      OutVideoSettings s = test_host::make_settings(kHigh, clip,
+                                                    {{"level_id", c.level},
+                                                     {"interlace_mode", c.interlace_mode},
+                                                     {"num_reference_frames", 2},
+                                                     {"search_range", 63}});
+      s.frame_rate = rate;
+      s.time_scale = static_cast<int>(std::lround(rate * 1000));
+      s.num_units_in_tick = 1000;
+      return s;
+    };
+    Host host(at(c.rate), clip);
+    double highest = 0;
+    const auto is_refused = [&] {
+      test_host::take_messages();
+      const OutVideoSettings refused = at(c.refused);
+      EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &refused), 1);
+      const std::vector<std::string> messages = test_host::take_messages();
+      ASSERT_EQ(messages.size(), 1u);
+      const size_t number = messages[0].find("allows ");
+      ASSERT_NE(number, std::string::npos) << messages[0];
+      highest = std::stod(messages[0].substr(number + 7));
+      const OutVideoSettings above = at(highest + 0.01);
+      EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &above), 1) << highest;
+      test_host::take_messages();
+    };
+    is_refused();
+    ASSERT_EQ(host.init(), 0);
+    is_refused();
+    host.put_frames(2);
+    is_refused();
+    EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
+    OutVideoSettings taken = at(highest);
+    EXPECT_EQ(h264OutVideoChkSettings(test_host::resources(), &taken, 0), 0);
+    EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &taken), 0) << highest;
+    EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
+    EXPECT_EQ(host.done(), 0);
+    EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
+    std::vector<double> rates;
+    for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
+      if (unit.slices[0].idr)
+        rates.push_back(unit.sps().vui.time_scale / 2.0 / unit.sps().vui.num_units_in_tick);
+    EXPECT_NEAR(rates.front(), c.rate, 1e-6);
+    EXPECT_NEAR(rates.back(), highest, 1e-6);
+  }
 }
 
 TEST(Update, ReachesTheNextSession) {
