@@ -72,6 +72,8 @@ int CVideoEncoderAVC::UpdateSettings(EncSettings& settings, PictureFormat& forma
   return 0;
 }
 
+bool CVideoEncoderAVC::HasBegun() const { return session_ && session_->HasBegun(); }
+
 bool CVideoEncoderAVC::CanReachRate(EncSettings settings, const PictureFormat& format) const {
   const double asked = frame_rate(settings);
   if (!prepare_settings(settings, format)) return false;
@@ -82,7 +84,7 @@ bool CVideoEncoderAVC::CanReachRate(EncSettings settings, const PictureFormat& f
         asked, i64{100} * level_max_mbps(settings.Level) / size / 100.0);
     return false;
   }
-  if (!session_) return true;
+  if (!HasBegun()) return true;
   const i32 highest = settings_->HighestRate(settings, session_->LastIdrFrame());
   if (settings.HssRate <= highest) return true;
   printers_.err_printf(

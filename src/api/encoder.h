@@ -48,7 +48,8 @@ class CVideoEncoderAVC {
   // Both correct the records in place; 0, or -1 when they can't be used.
   int SetSettings(EncSettings& settings, PictureFormat& format, const SettingsLinks& links);
   int UpdateSettings(EncSettings& settings, PictureFormat& format);
-  // Whether the level, and a running session, can go over to their rates. Says why when they can't.
+  bool HasBegun() const;  // the session: it has taken a frame
+  // Whether the level, and a session that has begun, can go over to their rates. Says why when they can't.
   bool CanReachRate(EncSettings settings, const PictureFormat& format) const;
   SettingsCopy GetSettings() const;
   int SetConfigData(const u8* bytes, int count);  // the settings-information block: 0, -1 or 2

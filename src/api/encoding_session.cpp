@@ -116,7 +116,10 @@ void EncodingSession::ResetQueue() { queue_.ResetCounters(statistics_.frames_cod
 
 int EncodingSession::PutFrame(const FrameDescriptor& frame) {
   statistics_.CountFrame();
-  return frame.side_info && !frame.precoded ? QueueWithExtractedSei(frame) : source_->PutFrame(frame);
+  const int result =
+      frame.side_info && !frame.precoded ? QueueWithExtractedSei(frame) : source_->PutFrame(frame);
+  begun_ |= result == 0;
+  return result;
 }
 
 // ---- The loop --------------------------------------------------------------------------------------

@@ -63,6 +63,7 @@ class EncodingSession final : private ReencodeOutput {
   void ResetQueue();
   void RepeatParameterSets() { repeat_parameter_sets_ = true; }
   i64 NextFrame() { return source_ ? source_->GetFrameCounter() : 0; }
+  bool HasBegun() const { return begun_ || compressed_; }
   i64 LastIdrFrame() { return source_ ? source_->GetLastIdr() : 0; }
   void ChangeConversion(const EncSettings& settings, const SpsValues& sps) {
     if (source_) source_->ChangeConversion(settings, sps);
@@ -130,6 +131,7 @@ class EncodingSession final : private ReencodeOutput {
   std::atomic<bool> stop_{false};
   std::atomic<bool> repeat_parameter_sets_{false};
 
+  bool begun_ = false;          // a frame was accepted
   std::deque<Flight> flights_;  // oldest first
   int next_slot_ = 0;
   double clock_change_ = 1;  // old clock tick in new ones, until an IDR picture has gone over to them

@@ -49,6 +49,9 @@ inline constexpr char kProductName[] = "Tarnwell (Keystone)";
 inline constexpr char kVersion[] = "10.5.18.6517";
 inline constexpr char kPlatform[] = "TWPLATFORM_X64";
 
+// Starts the encoder with the settings of the handle. Returns what h264OutVideoInit does.
+int start_encoder(EncoderHandle& handle);
+
 void print_session_summary(EncoderHandle& handle, bool aborted);
 
 }  // namespace h264

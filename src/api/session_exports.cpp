@@ -142,6 +142,18 @@ int finish_session(EncoderHandle& handle, bool abort) {
 
 }  // namespace
 
+int h264::start_encoder(EncoderHandle& handle) {
+  if (handle.encoder.SetSettings(handle.settings, handle.format, handle.links) != 0) return 1;
+  handle.session.display_delay = display_delay(handle.settings);
+  handle.callback.attach(handle.settings, handle.links, handle.session);
+  const int result = handle.encoder.Init(&handle.callback, 0);
+  if (result == 0) return 0;
+  handle.flushed = true;
+  handle.encoder.Close();
+  handle.printers.dbg_printf(&handle, 1, "H.264/AVC: \t \t failed.");
+  return result == 2 ? kNoMemory : 1;
+}
+
 extern "C" {
 
 int32_t h264OutVideoInit(EncoderHandle* handle, OutputStream* stream, uint32_t options,
@@ -150,23 +162,17 @@ int32_t h264OutVideoInit(EncoderHandle* handle, OutputStream* stream, uint32_t o
   handle->printers.dbg_printf(handle, 1, "H.264/AVC: Initializing encoder instance ...");
   try {
     reset_session(*handle, stream);
-    const SettingsCopy current = handle->encoder.GetSettings();
+    SettingsCopy current = handle->encoder.GetSettings();
+    // As the host asked: the buffer of the session before may have grown.
+    current.settings.CpbSize = handle->settings.CpbSize;
+    current.settings.CpbSizeScale = handle->settings.CpbSizeScale;
     handle->settings = current.settings;
     handle->format = current.format;
     handle->links.stat_in_buffer = handle->stat_in.data();  // what an earlier session left
     handle->links.stat_out_buffer = nullptr;                // only a pass adds to the host's statistics
     std::strcpy(handle->settings.VersionText, kVersion);
     if (const int result = read_options(*handle, options, words)) return result;
-    if (handle->encoder.SetSettings(handle->settings, handle->format, handle->links) != 0) return 1;
-
-    handle->session.display_delay = display_delay(handle->settings);
-    handle->callback.attach(handle->settings, handle->links, handle->session);
-    const int result = handle->encoder.Init(&handle->callback, 0);
-    if (result == 0) return 0;
-    handle->flushed = true;
-    handle->encoder.Close();
-    handle->printers.dbg_printf(handle, 1, "H.264/AVC: \t \t failed.");
-    return result == 2 ? kNoMemory : 1;
+    return start_encoder(*handle);
   } catch (const std::bad_alloc&) {
     handle->encoder.Close();
     return kNoMemory;

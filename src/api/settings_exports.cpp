@@ -67,7 +67,17 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
       current.WriteSettingsInfo = 0;
     }
   }
-  return handle->encoder.UpdateSettings(current, format) != 0;
+  if (handle->encoder.GetState() == EncoderState::Ready && !handle->encoder.HasBegun()) {
+    // No frame has come yet: the session starts anew, and owes nothing to the settings that it had.
+    handle->encoder.Close();
+    handle->settings = current;
+    if (start_encoder(*handle) != 0) return 1;
+    if (handle->flushed) handle->encoder.Flush();  // as it was: no B pictures lead the first one
+    return 0;
+  }
+  if (handle->encoder.UpdateSettings(current, format) != 0) return 1;
+  handle->settings.CpbSize = current.CpbSize;  // as asked, for the next session: this one's may have to grow
+  return 0;
 } catch (const std::bad_alloc&) {
   return 1;
 }

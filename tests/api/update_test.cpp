@@ -185,6 +185,66 @@ TEST(Update, KeepsItsPlaceBeforeTheNext) {
   EXPECT_EQ(quantisers, (std::vector<int>{20, 30, 40}));
 }
 
+// All that arrives, but for what the wall clock says.
+test_host::Bytes delivered(const Host& host) {
+  test_host::Bytes all = host.sink.stream;
+  for (const test_host::Unit& unit : host.sink.units)
+    for (const test_host::AuxRecord& record : unit.records)
+      if (record.id != H264_AUX_STATISTICS) all.insert(all.end(), record.data.begin(), record.data.end());
+  return all;
+}
+
+// Until the first frame nothing binds a session to the settings that it began with.
+TEST(Update, BeforeTheFirstFrameMakesANewSession) {
+  const Clip clip{176, 144, 8, false, true};
+  const test_host::Fields plain = {{"level_id", 11}, {"search_range", 31}, {"reordering_delay", 3}};
+  const auto with = [&](test_host::Fields fields) {
+    fields.insert(fields.begin(), plain.begin(), plain.end());
+    return test_host::make_settings(kHigh, clip, fields);
+  };
+  const auto at_rate = [](int mode, int rate, int buffer) {
+    return test_host::Fields{{"bit_rate_mode", mode},
+                             {"hrd_maintain", mode != 3},
+                             {"bit_rate", rate},
+                             {"max_bit_rate", rate},
+                             {"bit_rate_buffer_size", buffer}};
+  };
+  constexpr int kSlow = 64000, kFast = 256000;
+  const struct {
+    const char* name;
+    OutVideoSettings settings;
+  } cases[] = {
+      {"constant rate, long buffer", with(at_rate(0, kSlow, 4 * kSlow / 8))},
+      {"constant rate beyond what such a buffer can grow to", with(at_rate(0, kFast, kFast / 16))},
+      {"constant quantiser", with({{"quant_pI", 40}})},
+      {"variable rate", with(at_rate(2, kSlow, kSlow / 8))},
+      {"constant quality", with(at_rate(3, kSlow, kSlow / 8))},
+      {"frame rate", with({{"frame_rate", 12.5}, {"time_scale", 25}, {"num_units_in_tick", 2}})},
+      {"times", with({{"timestamp_offset", 100}})},
+      {"weights", with({{"me_weighted_p_mode", 1}, {"vcsd_mode", 1}})},
+      {"search", with({{"motion_search_pattern", 3}, {"search_range", 63}})},
+  };
+  test_host::take_messages();
+  const auto* before = std::end(cases) - 1;
+  for (const auto& after : cases) {
+    Host changed(before->settings, clip), fresh(after.settings, clip);
+    for (Host* host : {&changed, &fresh}) {
+      host->with_recon = false;
+      ASSERT_EQ(host->init(), 0);
+      if (host == &changed) {
+        EXPECT_EQ(h264OutVideoUpdateSettings(host->encoder, &before->settings), 0);
+        EXPECT_EQ(h264OutVideoUpdateSettings(host->encoder, &after.settings), 0);
+      }
+      EXPECT_EQ(host->flush(true), 0);
+      host->put_frames(7);
+      EXPECT_EQ(host->done(), 0);
+    }
+    EXPECT_TRUE(delivered(changed) == delivered(fresh)) << before->name << ", then " << after.name;
+    before = &after;
+  }
+  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
+}
+
 // The level stays that of the instance. A rate that it can't carry is refused, and the highest one named.
 TEST(Update, NamesTheHighestFrameRate) {
   const struct {
@@ -261,6 +321,33 @@ TEST(Update, ReachesTheNextSession) {
     for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
       EXPECT_EQ(unit.pps().entropy_coding_mode_flag, cabac);
   }
+}
+
+// A constant rate that rises makes its buffer grow, but not that of the next session.
+TEST(Update, LeavesTheNextSessionItsBuffer) {
+  const Clip clip;
+  const auto with_rate = [&](int rate, int buffer) {
+    return test_host::make_settings(kHigh, clip,
+                                    {{"bit_rate_mode", 0},
+                                     {"hrd_maintain", 1},
+                                     {"bit_rate", rate},
+                                     {"max_bit_rate", rate},
+                                     {"bit_rate_buffer_size", buffer}});
+  };
+  Host host(with_rate(256000, 128000), clip);
+  const OutVideoSettings later = with_rate(512000, 32000);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(3);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
+  EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
+  EXPECT_EQ(host.done(), 0);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(1);
+  EXPECT_EQ(host.done(), 0);
+  const auto units = referee::read_stream(host.sink.stream);
+  ASSERT_EQ(units.size(), 5u);
+  EXPECT_GT(units[3].sps().vui.nal_hrd.cpb_size(), 8 * 120000);
+  EXPECT_EQ(units[4].sps().vui.nal_hrd.cpb_size(), 8 * 32000);
 }
 
 // Fades are looked for from the restart on.

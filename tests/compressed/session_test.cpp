@@ -365,6 +365,24 @@ TEST(LongCompressedSession, TakesTurnsWithPrecodedUnits) {
     EXPECT_GT(host.sink.units[i].timestamps().dts, host.sink.units[i - 1].timestamps().dts) << i;
 }
 
+TEST(CompressedSession, BeginsAtTheRateOfTheLastUpdate) {
+  const TimedStream stream = timed_stream(kNoB, 25);
+  const Fields slow = kNoB + at_rate(20'000), fast = kNoB + at_rate(400'000);
+  const OutVideoSettings later = test_host::make_settings(kHigh, kClip, slow);
+  Bytes first;
+  for (const bool updated : {false, true}) {
+    RoadHost host(updated ? fast : slow, kClip);
+    ASSERT_EQ(host.start(), 0);
+    if (updated) {
+      EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
+    }
+    put_stream(host, kTransrate, stream);
+    EXPECT_EQ(host.done(), 0);
+    if (!updated) first = host.sink.stream;
+    EXPECT_TRUE(host.sink.stream == first);
+  }
+}
+
 TEST(CompressedSession, LeavesTheNextOneItsParameterSets) {
   RoadHost host(kNoB, kClip);
   Bytes first;
