@@ -50,10 +50,14 @@ void fill_rd_lambda(i32 lambda[52], int bit_depth) {
 
 CpuInfo allowed_cpu(i32 cpu_opt) { return query_cpu_info(SimdLevelMask[std::clamp(cpu_opt, 0, 9)]); }
 
-// A session can change between constant and variable bit rate, and to nothing else.
+// A session can change between constant and variable bit rate, and to nothing else: otherwise the old mode
+// stays, with its rates and its buffer.
 void keep_rate_mode(const EncSettings& from, EncSettings& to) {
   const auto adaptive = [](RateMode mode) { return mode == RateMode::Vbr || mode == RateMode::Cbr; };
-  if (!adaptive(to.rate_mode()) || !adaptive(from.rate_mode())) to.RCMode = from.RCMode;
+  if (to.RCMode == from.RCMode || (adaptive(to.rate_mode()) && adaptive(from.rate_mode()))) return;
+  to.RCMode = from.RCMode;
+  to.CpbSizeScale = from.CpbSizeScale;
+  copy_members(from, to, &EncSettings::AvgBitrate, &EncSettings::HrdMaintain);
 }
 
 bool fills_buffer_steadily(const EncSettings& s) { return s.rate_mode() == RateMode::Cbr && s.HrdMaintain; }

@@ -165,6 +165,24 @@ TEST(Update, IsDueAfterAFlush) {
   EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
 }
 
+// A stream without rate control claims no buffer that it would have to keep to.
+TEST(Update, KeepsAConstantQuantiserWithoutABuffer) {
+  const Clip clip;
+  const test_host::Fields constant_rate = {{"bit_rate_mode", 0},
+                                           {"hrd_maintain", 1},
+                                           {"bit_rate", 256000},
+                                           {"max_bit_rate", 256000},
+                                           {"bit_rate_buffer_size", 32000}};
+  Host host(test_host::make_settings(kHigh, clip, {{"quant_pI", 30}}), clip);
+  const OutVideoSettings later = test_host::make_settings(kHigh, clip, constant_rate);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(1);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
+  EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
+  EXPECT_EQ(host.done(), 0);
+  for (const AccessUnit& unit : referee::read_stream(host.sink.stream)) EXPECT_FALSE(unit.sps().vui.hrd());
+}
+
 // However far the host is ahead, a change doesn't wait for the one after it.
 TEST(Update, KeepsItsPlaceBeforeTheNext) {
   const Clip clip;
