@@ -13,8 +13,8 @@ namespace h264 {
 struct OutputSession {
   OutputStream* stream = nullptr;
   MultipassStream* multipass = nullptr;
-  i32 display_delay = 0;   // fields, as the next one
-  i64 last_reference = 0;  // PTS count of the last I or P frame: a new sequence goes on behind it
+  i32 display_delay = 0;    // fields, as the next one
+  i64 last_reference = -2;  // PTS count of the last I or P frame: a new sequence goes on behind it
   u64 bytes_delivered = 0;
   i64 time_delivered = 0;  // how long they are shown, in 27 MHz units
   u32 stat_out_count = 0;  // bytes in the statistics buffer, written by rate control

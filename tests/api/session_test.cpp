@@ -100,6 +100,16 @@ TEST_P(Restarts, GoOnAfterEveryAbort) {
 INSTANTIATE_TEST_SUITE_P(Streams, Restarts, testing::ValuesIn(kCases),
                          [](const auto& info) { return std::string(info.param.name); });
 
+TEST(Session, BeginsAtTimeZeroBehindAnEarlyAbort) {
+  const Clip clip{64, 48};
+  Host host(test_host::make_settings(kHigh, clip, {}), clip);
+  ASSERT_EQ(host.init(), 0);
+  EXPECT_EQ(host.flush(true), 0);
+  host.put_frames(1);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(host.sink.units[0].timestamps().pts, 0);
+}
+
 // Every call has its answer in every state, and whatever happens, what was delivered can be decoded.
 TEST(Session, TakesCallsInAnyOrder) {
   const Clip clip{64, 48};
