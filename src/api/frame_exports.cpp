@@ -1,6 +1,7 @@
 // A picture from the host: its options, its checks, and the description that the encoder gets.
 #include <algorithm>
 #include <cstdlib>
+#include <tuple>
 #include <utility>
 
 #include "api/instance.h"
@@ -231,22 +232,30 @@ bool queue_frame(EncoderHandle& handle, const FrameDescriptor& frame) {
   return false;
 }
 
+// What the words of a frame set for the following ones too. A refused call leaves it as it was.
+using KeptWords = std::tuple<PreviewFrame*, PreviewFrame*, const FrameUserInfo*, i64, i32>;
+
 bool put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, const uintptr_t* words) {
   frame.plane[0].width &= ~1;
   frame.plane[0].height &= ~1;
+  auto kept = std::tie(handle.source_preview, handle.recon_preview, handle.user_info, handle.field_offset,
+                       handle.frame_tag);
+  const KeptWords before = kept;
+  const auto refuse = [&] { return kept = before, false; };
   const FrameOptions options = read_options(handle, option_bits, words);
-  if (!check_side_info(handle, options.side_info)) return false;
   const InputRoad road = road_of(options.side_info);
+  if (!check_side_info(handle, options.side_info)) return refuse();
+  if (has_picture(road) && !check_picture(handle, frame)) return refuse();
   bool whole = change_road(handle, road);
-  if (has_picture(road) && !check_picture(handle, frame)) return false;
 
   const FrameDescriptor descriptor = describe(handle, frame, options);
   if (is_compressed(road)) {
     const auto mode = static_cast<ReencodeMode>(road);
-    if (!handle.encoder.OpenCompressed(mode)) return false;
+    if (!handle.encoder.OpenCompressed(mode)) return refuse();
     whole &= handle.encoder.PutCompressed(descriptor, mode);
   }
-  return (!uses_queue(road) || queue_frame(handle, descriptor)) && whole;
+  if (uses_queue(road) && !queue_frame(handle, descriptor)) return refuse();
+  return whole;
 }
 
 }  // namespace

@@ -279,6 +279,24 @@ TEST(Records, KeepDecodingTimesInOrder) {
   }
 }
 
+TEST(Records, KnowNothingOfARefusedFrame) {
+  const Clip clip{64, 48};
+  Host host(test_host::make_settings(kHigh, clip, {}), clip);
+  ASSERT_EQ(host.init(), 0);
+  const FrameUserInfo info{5000 * kFrame, {}, 1};
+  const uint32_t skipped_fields = 40;
+  const uintptr_t words[] = {reinterpret_cast<uintptr_t>(&info),
+                             reinterpret_cast<uintptr_t>(&skipped_fields)};
+  EXPECT_EQ(h264OutVideoPutFrame(host.encoder, clip.frame(0).data(), clip.stride(), clip.width, clip.height,
+                                 H264_FOURCC('n', 'o', 'n', 'e'),
+                                 H264_FRAME_USER_INFO | H264_FRAME_FIELD_OFFSET, words),
+            1);
+  host.put_frames(1);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(host.sink.units[0].timestamps().pts, 0);
+  EXPECT_FALSE(host.sink.units[0].find(H264_AUX_USER_BYTES));
+}
+
 TEST(Records, FollowTheSettingsForTimeStamps) {
   struct Case {
     test_host::Fields fields;
