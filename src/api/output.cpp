@@ -44,10 +44,12 @@ i32 write_to_output_stream(OutputStream* stream, const u8* data, i32 size) {
   return size;
 }
 
-// They may have changed. Another frame rate holds from this picture on: time neither jumps nor runs back.
+// They may have changed. Another frame rate holds from here on: time neither jumps nor runs back. The DTS
+// count is also the PTS count of the first frame that is still to be shown, which may be a B picture that
+// leads this one.
 void StdVideoCallback::take_settings(const CodedUnitInfo& unit) {
   const auto pts = [&] {
-    return compute_timestamps(settings_, unit.dts, unit.pts, session_->display_delay).pts;
+    return compute_timestamps(settings_, unit.dts, unit.dts, session_->display_delay).pts;
   };
   const i64 before = pts();
   settings_ = encoder_.GetSettings().settings;
@@ -173,8 +175,9 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   if (!user_bytes) stamp.dts += time_shift_, stamp.pts += time_shift_;
   const bool opens_frame = picture && (unit.picture_flags & (kPicFrame | kPicFirstField));
   if (opens_frame)
-    dts_correction_ =
-        decoding_clock_.Next(settings_, {stamp.dts, stamp.pts}, unit.picture_flags & kPicIdr) - stamp.dts;
+    dts_correction_ = decoding_clock_.Next(settings_, {stamp.dts, stamp.pts}, unit.picture_flags & kPicIdr,
+                                           unit.compressed) -
+                      stamp.dts;
   if (picture) last_time_ = {stamp.dts + dts_correction_, stamp.pts};
   stamp.dts = last_time_.dts;  // the end of the stream has the time of the last picture
   stamp.pts = last_time_.pts;

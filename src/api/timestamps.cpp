@@ -6,9 +6,9 @@ namespace h264 {
 
 namespace {
 
-// In 27 MHz units, and kept within five thousand years, so that our own times can be added.
+// In 27 MHz units, and kept within two thousand years, so that times can be added and subtracted.
 i64 host_time(const FrameUserInfo& info) {
-  constexpr i64 kFarthest = i64{1} << 62;
+  constexpr i64 kFarthest = i64{1} << 61;
   if (info.time_unit == 1) return std::clamp<i64>(info.time, -kFarthest, kFarthest);
   const i64 time = std::clamp<i64>(info.time, -kFarthest / 3, kFarthest / 3);  // 100 ns
   return time / 10 * 27 + time % 10 * 27 / 10;
@@ -48,20 +48,52 @@ TimePair compute_timestamps(const EncSettings& s, i64 dts_count, i64 pts_count, 
   return {((dts_count + dts_offset) >> 1) * tick, ((pts_count + pts_offset) >> 1) * tick};
 }
 
-i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr) {
-  // Everything before an IDR picture is shown before it, and so is what an abort has dropped.
-  const bool closed = idr && !s.LeadingBFrames;
-  const bool begins = shown_[0] == INT64_MIN || time.pts <= (closed ? shown_[0] : dts_);  // or is set back
-  if (begins) *this = {};
-  const auto earlier = [&](i64 other) { return other < time.pts; };
-  if (const auto place = std::find_if(shown_.begin(), shown_.end(), earlier); place != shown_.end()) {
-    std::copy_backward(place, shown_.end() - 1, shown_.end());
-    *place = time.pts;
+// All frames to come are shown from `start` on, this one at `pts`. Those before it only have to leave room
+// for the reordering.
+void DecodingClock::BeginSequence(i64 start, i64 pts, i64 step) {
+  for (i32 i = 1; i <= kDeepest; ++i) shown_[i] = start - i * step;
+  shown_[0] = pts;
+}
+
+void DecodingClock::Insert(i64 pts) {
+  const auto place = std::find_if(shown_.begin(), shown_.end(), [&](i64 other) { return other < pts; });
+  if (place == shown_.end()) return;
+  std::copy_backward(place, shown_.end() - 1, shown_.end());
+  *place = pts;
+}
+
+// How many frames have overtaken another, or will have when the earliest gap is filled. What is wider than
+// any reordering is a jump of the host's.
+i32 DecodingClock::DepthSeen(i64 pts, i64 frame) {
+  const auto later = std::count_if(shown_.begin(), shown_.end(), [&](i64 other) { return other > pts; });
+  overtaken_ = std::max(overtaken_, static_cast<i32>(later));
+  const auto is_gap = [&](i64 step) { return step > frame && step <= (kDeepest + 1) * frame; };
+  i32 ahead = kDeepest;
+  while (ahead > 0 && !is_gap(shown_[ahead - 1] - shown_[ahead])) --ahead;
+  return std::max(overtaken_, ahead);
+}
+
+i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr, bool compressed) {
+  const i64 frame = frame_time(s);
+  i32 depth = std::max(reordering_depth(s), compressed ? overtaken_ : 0);
+  if (time.pts <= dts_) dts_ = kNever;  // the host's clock was set back
+  if (dts_ == kNever || (idr && !s.LeadingBFrames)) {
+    // By its counts, which tell of frames that lead it.
+    i64 start = std::min(time.pts, time.dts + (display_delay(s) + 1) / 2 * frame);
+    if (start <= dts_) start = time.pts;
+    BeginSequence(start, time.pts, std::min(frame, (start - dts_) / (depth + 1)));
+  } else {
+    Insert(time.pts);
   }
-  for (i32 i = 1; (closed || begins) && i <= kDeepest; ++i)
-    shown_[i] = std::max(shown_[i], time.pts - i * frame_time(s));
-  const i64 latest = shown_[std::min(reordering_depth(s), kDeepest)];  // nothing to come is shown before it
-  return dts_ = std::min(std::max(time.dts, dts_ + 1), latest);
+  if (compressed) depth = std::min(std::max(depth, DepthSeen(time.pts, frame)), kDeepest);
+
+  // As `depth` frames at most overtake another, nothing to come is shown before this one.
+  const i64 latest = std::min(shown_[depth], time.pts);
+  // Steps far below a frame would be none in a muxer's clock.
+  if (time.dts > latest || time.dts - dts_ < frame / 2) time.dts = latest;
+  // Frames that are reordered further than those before them have to fit in between.
+  if (time.dts <= dts_) time.dts = std::min(dts_ + frame / (kDeepest + 1), time.pts);
+  return dts_ = time.dts;
 }
 
 i32 picture_code(const EncSettings& s, i32 picture_type) {
@@ -85,9 +117,7 @@ void fill_timestamp_info(const EncSettings& s, const PrinterTable& printers, i32
   if (time.pts < time.dts) printers.inf_printf("Warning! PTS happens before DTS.");
 
   if (info) {
-    // The picture's own share of the display delay stays on top of the host's time.
-    const i64 own = compute_timestamps(s, dts_count & 1, pts_count & 1, delay & 1).pts;
-    const i64 move = own - time.pts + host_time(*info);
+    const i64 move = host_time(*info) - time.pts;
     time.dts += move;
     time.pts += move;
   }

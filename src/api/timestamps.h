@@ -23,18 +23,26 @@ i64 frame_time(const EncSettings& settings);
 
 TimePair compute_timestamps(const EncSettings& settings, i64 dts_count, i64 pts_count, i32 delay);
 
-// Keeps decoding times in order where the host's times jump: a frame that overtakes others takes the jump
-// along.
+// Gives decoding times that rise and don't come after display, however the host's times jump, the roads and
+// the frame rate change. What the frames' own counts give stays where it can.
 class DecodingClock {
  public:
-  DecodingClock() { shown_.fill(INT64_MIN); }
-  // The decoding time of the next frame in coding order; `time` is what its own counts and times give.
-  i64 Next(const EncSettings& settings, TimePair time, bool idr);
+  // The decoding time of the next frame in coding order; `time` is what its own counts and times give. The
+  // settings tell how far frames are reordered; in `compressed` input the gaps that they leave in display
+  // tell it too.
+  i64 Next(const EncSettings& settings, TimePair time, bool idr, bool compressed);
 
  private:
-  static constexpr i32 kDeepest = 7;
-  std::array<i64, kDeepest + 1> shown_;  // the latest display times, falling
-  i64 dts_ = INT64_MIN;
+  static constexpr i32 kDeepest = 16;  // frames that H.264 lets overtake another
+  static constexpr i64 kNever = INT64_MIN / 2;
+
+  void BeginSequence(i64 start, i64 pts, i64 step);
+  void Insert(i64 pts);
+  i32 DepthSeen(i64 pts, i64 frame);
+
+  std::array<i64, kDeepest + 1> shown_{};  // the latest display times, falling
+  i64 dts_ = kNever;
+  i32 overtaken_ = 0;  // how many frames of compressed input have overtaken another so far
 };
 
 // `info` is the block that came with the frame, or null: time stamps then follow its time.

@@ -16,8 +16,9 @@ struct CodedUnitInfo {
   u32 picture_flags = 0;                      // PictureFlag
   i64 display_number = 0, coding_number = 0;  // fields
   i32 duration = 0;
-  i64 pts = 0, dts = 0;  // fields
-  i32 kind = 0;          // FrameKind
+  i64 pts = 0, dts = 0;     // fields
+  bool compressed = false;  // it came in so: the settings may not tell how far it is reordered
+  i32 kind = 0;             // FrameKind
   i32 pic_struct = 0;
   u8 has_sps = 0, has_pps = 0;
   u32 sei_mask = 0;  // EncFrameContext::sei_mask

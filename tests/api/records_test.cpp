@@ -1,6 +1,7 @@
 // The records that describe each access unit to the host, against what the stream itself says.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -276,6 +277,82 @@ TEST(Records, KeepDecodingTimesInOrder) {
       }
       EXPECT_EQ(set_back, way == 2);
     }
+  }
+}
+
+constexpr int64_t kMuxerTick = 300;  // it counts in 90 kHz, and takes no time twice
+
+TEST(Records, KeepTheTimesOfFramesAtAnyPace) {
+  const test_host::Fields pyramid = {
+      {"reordering_delay", 8}, {"b_slice_reference", 1}, {"b_slice_pyramid", 1}, {"idr_interval", 12}};
+  const test_host::Fields pulldown = {
+      {"video_pulldown_flag", 2}, {"normalize_dts", 1}, {"adaptive_b_frames", 0}};
+  const struct {
+    const char* name;
+    test_host::Fields fields;
+    double rate;
+    std::vector<int64_t> steps;  // from frame to frame, in turn
+  } cases[] = {{"ten times as fast", pyramid, 25, {kFrame / 10}},
+               {"half as fast", pyramid, 25, {2 * kFrame}},
+               {"uneven", pyramid, 25, {kFrame / 2, kFrame * 3 / 2, kFrame / 5, kFrame}},
+               {"pulldown", pulldown, 30, {900000, 1350000}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const Clip clip{.width = 64, .height = 48, .rate = c.rate};
+    Host host(test_host::make_settings(kHigh, clip, c.fields), clip);
+    ASSERT_EQ(host.init(), 0);
+    constexpr int kFrames = 40;
+    int64_t time = 1000 * kFrame;
+    for (int i = 0; i < kFrames; time += c.steps[i++ % c.steps.size()]) {
+      const FrameUserInfo info{time, {}, 1};
+      EXPECT_EQ(host.put(H264_FRAME_USER_INFO, {reinterpret_cast<uintptr_t>(&info)}), 0);
+    }
+    EXPECT_EQ(host.done(), 0);
+    int64_t last = INT64_MIN / 2;
+    for (int i = 0; i < kFrames; ++i) {
+      const AuxTimestampInfo t = host.sink.units[i].timestamps();
+      EXPECT_EQ(t.pts, host.sink.units[i].get<FrameUserInfo>(H264_AUX_USER_BYTES).time) << "unit " << i;
+      EXPECT_GE(t.dts, last + kMuxerTick) << "unit " << i;
+      EXPECT_LE(t.dts, t.pts) << "unit " << i;
+      last = t.dts;
+    }
+  }
+}
+
+// Another frame rate begins with the first frame that is shown behind the change, be it a leading B picture.
+TEST(Records, KeepDecodingTimesInOrderAtAnotherFrameRate) {
+  const Clip clip{64, 48};
+  for (const int leading : {0, 1}) {
+    SCOPED_TRACE(leading);
+    OutVideoSettings settings = test_host::make_settings(kHigh, clip,
+                                                         {{"reordering_delay", 4},
+                                                          {"adaptive_b_frames", 0},
+                                                          {"leading_b_frames", leading},
+                                                          {"idr_interval", 8}});
+    Host host(settings, clip);
+    ASSERT_EQ(host.init(), 0);
+    for (const double rate : {50.0, 12.5, 25.0}) {
+      host.put_frames(20);
+      settings.frame_rate = rate;
+      settings.time_scale = static_cast<int32_t>(1000 * rate);
+      settings.num_units_in_tick = 1000;
+      ASSERT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+    }
+    host.put_frames(20);
+    EXPECT_EQ(host.done(), 0);
+    std::vector<std::pair<int, int64_t>> shown;
+    int64_t last = INT64_MIN / 2;
+    for (const Unit& unit : host.sink.units) {
+      const AuxTimestampInfo t = unit.timestamps();
+      if (!t.picture_code) continue;
+      EXPECT_GE(t.dts, last + kMuxerTick);
+      EXPECT_LE(t.dts, t.pts);
+      last = t.dts;
+      shown.push_back({unit.get<AuxPictureInfo>(H264_AUX_PICTURE).frame_number, t.pts});
+    }
+    std::sort(shown.begin(), shown.end());
+    for (size_t i = 1; i < shown.size(); ++i)
+      EXPECT_GE(shown[i].second, shown[i - 1].second + kFrame / 2) << i;
   }
 }
 

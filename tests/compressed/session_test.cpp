@@ -207,6 +207,31 @@ TEST(CompressedSession, DecodingTimesBeginAtZeroInsideAPicture) {
   for (int64_t i = 0; i < 4; ++i) EXPECT_EQ(outcome.units[i].timestamps().dts, 2 * i * kFieldTime);
 }
 
+// The settings know of no B pictures, and there may be a picture before the stream that took all the time.
+TEST(CompressedSession, DecodingTimesRiseInADeeperStream) {
+  const Fields pyramid = {{"reordering_delay", 8}, {"b_slice_reference", 1}, {"b_slice_pyramid", 1}};
+  const Fields leading = kTwoB + Fields{{"leading_b_frames", 1}, {"isolated_gops", 0}};
+  for (const Fields& fields : {kTwoB, pyramid, leading}) {
+    const TimedStream stream =
+        timed_stream(fields + Fields{{"idr_interval", 12}, {"min_idr_interval", 1}}, 30);
+    for (const int own_frames : {0, 2})
+      for (const int mode : {kPass, kTransrate}) {
+        RoadHost host(kNoB + at_rate(400'000), kClip);
+        ASSERT_EQ(host.start(), 0);
+        host.put_frames(own_frames);
+        put_stream(host, mode, stream, 2 * own_frames);
+        EXPECT_EQ(host.done(), 0);
+        ASSERT_EQ(host.sink.units.size(), own_frames + stream.frames.size());
+        int64_t last = INT64_MIN;
+        for (const test_host::Unit& unit : host.sink.units) {
+          EXPECT_GT(unit.timestamps().dts, last);
+          EXPECT_LE(unit.timestamps().dts, unit.timestamps().pts);
+          last = unit.timestamps().dts;
+        }
+      }
+  }
+}
+
 // ---- Chunks ----------------------------------------------------------------------------------------
 
 TEST(CompressedSession, AnEmptyChunkDeliversTheFrameBeforeIt) {

@@ -141,6 +141,34 @@ TEST(Recipes, TimesForAMuxer) {
   }
 }
 
+// The recipe asks for the stream's reordering_delay, which doesn't tell how its B pictures are ordered.
+TEST(Recipes, CompressedInputForAMuxer) {
+  const auto use_seven_b = [](OutVideoSettings* s) { s->reordering_delay = 8, s->adaptive_b_frames = 0; };
+  const OutVideoSettings pyramid = settings_with([&](OutVideoSettings* s) {
+    use_seven_b(s), s->b_slice_reference = s->b_slice_pyramid = 1, s->write_seq_end_code = 0;
+  });
+  const test_host::Result input = test_host::encode(pyramid, kClip, kFrames, false);
+  Host host(settings_with([&](OutVideoSettings* s) { use_muxer(s), use_seven_b(s); }), kClip);
+  OutputStreamFunctions functions = *host.sink.functions;
+  functions.aux_info = muxer_aux_info;
+  host.sink.functions = &functions;
+  g_samples.clear();
+  ASSERT_EQ(host.init(), 0);
+  for (const test_host::Unit& unit : input.units)
+    ASSERT_EQ(put_compressed(host.encoder, H264_REENCODE_PASS_THROUGH, unit.bytes.data(),
+                             static_cast<int32_t>(unit.bytes.size()), shown_as(unit)),
+              0);
+  ASSERT_EQ(host.done(), 0);
+  ASSERT_EQ(g_samples.size(), size_t{kFrames});
+  EXPECT_EQ(g_samples[0].dts, 0);
+  for (size_t i = 0; i < g_samples.size(); ++i) {
+    EXPECT_LE(g_samples[i].dts, g_samples[i].pts) << i;
+    if (i) {
+      EXPECT_GT(g_samples[i].dts, g_samples[i - 1].dts) << i;
+    }
+  }
+}
+
 TEST(Recipes, Captions) {
   constexpr int kRegisteredUserData = 4, kCaptioned = 8;
   Host host(at_constant_rate(kRate), kClip);
