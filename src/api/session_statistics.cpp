@@ -69,10 +69,10 @@ void SessionStatistics::Measure(const EncFrameContext& c) {
   const int fields = c.is_field();
   const int planes = coding_.sps->chroma_format_idc ? 3 : 1;
 
-  double sse[3] = {}, samples[3] = {};  // samples of a frame
+  double sse[3] = {}, samples[3] = {};
   for (int i = 0; i < planes; ++i) {
     const PlaneGeometry& g = i ? *c.chroma : *c.luma;
-    samples[i] = double(g.width) * g.height;
+    samples[i] = double(g.width) * g.height / (1 << fields);
     sse[i] = double(plane_sse(kernels, c.source.get<Pel>(i), c.picture->planes.get<Pel>(i), g.width, g.height,
                               g.stride, fields));
   }
@@ -85,12 +85,11 @@ void SessionStatistics::Measure(const EncFrameContext& c) {
 
   const std::lock_guard lock(mutex_);
   EncoderStatistics& s = figures_;
-  const u32 frames = s.frames_coded;  // the first field of the next one isn't in it
-  const u32 pictures = (frames << fields) + ((c.flags & kPicFirstField) != 0);
+  const u32 pictures = ++pictures_measured_;
   const auto add = [&](double PlaneFigures::*plane, double size, double error) {
     s.sse_sum.*plane += error;
-    s.last_psnr.*plane = psnr_from_sse(size / (1 << fields), error, coding_.bit_depth);
-    s.overall_psnr.*plane = psnr_from_sse(frames * size, s.sse_sum.*plane, coding_.bit_depth);
+    s.last_psnr.*plane = psnr_from_sse(size, error, coding_.bit_depth);
+    s.overall_psnr.*plane = psnr_from_sse(pictures * size, s.sse_sum.*plane, coding_.bit_depth);
   };
   static constexpr double PlaneFigures::*kPlanes[3] = {&PlaneFigures::y, &PlaneFigures::u, &PlaneFigures::v};
   for (int i = 0; i < planes; ++i) {

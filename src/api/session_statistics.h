@@ -36,6 +36,7 @@ class SessionStatistics {
   const CExtAllacator allocator_;
   mutable std::mutex mutex_;
   EncoderStatistics figures_;
+  u32 pictures_measured_ = 0;  // fields counted singly; nobody measures pre-coded and compressed pictures
   u64 start_time_ = 0;
   AlignedBuffer<u32> ssim_sums_;
 };

@@ -107,8 +107,7 @@ void print_session_summary(EncoderHandle& handle, bool aborted) {
   out.inf_printf(kSeparator);
   const double bits_per_picture = frames ? s.total_bits / frames : 0;
   out.inf_printf("  Bits/pic:   avg = %9u", static_cast<u32>(bits_per_picture));
-  out.inf_printf("  Bits/sec:   avg = %9.f",
-                 double(settings.TimeScale) / std::max(settings.NumUnitsInTick, 1) * bits_per_picture);
+  out.inf_printf("  Bits/sec:   avg = %9.f", s.average_bit_rate);
   if (settings.CalcQuality & 1)
     out.inf_printf("  PSNR (dp):  overall = %.4f,   y = %.4f,   u = %.4f,   v = %.4f", s.overall_psnr.all,
                    s.overall_psnr.y, s.overall_psnr.u, s.overall_psnr.v);

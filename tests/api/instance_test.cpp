@@ -96,6 +96,39 @@ TEST(Instance, ReportsItsSession) {
       << "without the end of the sequence";
 }
 
+// Eight frames, by the time that they are shown.
+TEST(Instance, ReportsItsRate) {
+  struct Case {
+    const char* field;
+    int value;
+    double later_frame_rate;  // of the second half
+    double seconds;
+  };
+  for (const Case& c :
+       {Case{"interlace_mode", 1, 30, 8 / 30.0}, Case{"video_pulldown_flag", 1, 30, 10 / 30.0},
+        Case{"video_pulldown_flag", 7, 30, 16 / 30.0},
+        Case{"video_pulldown_flag", 0, 15, 4 / 30.0 + 4 / 15.0}}) {
+    SCOPED_TRACE(testing::Message() << c.field << " " << c.value << ", " << c.later_frame_rate);
+    Clip clip{352, 300};
+    clip.rate = 30;
+    g_notes.clear();
+    Host host(test_host::make_settings(5, clip, {{c.field, c.value}}), clip, noting_resources);
+    ASSERT_EQ(host.init(), 0);
+    host.put_frames(4);
+    clip.rate = c.later_frame_rate;
+    const OutVideoSettings later = test_host::make_settings(5, clip, {{c.field, c.value}});
+    ASSERT_EQ(host.flush(), 0);
+    ASSERT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
+    host.put_frames(4);
+    ASSERT_EQ(host.done(), 0);
+    const auto noted = [](const char* label) {
+      const size_t at = g_notes.find(label);
+      return at == std::string::npos ? 0 : std::stod(g_notes.substr(at + std::strlen(label)));
+    };
+    EXPECT_NEAR(noted("Bits/sec:   avg ="), noted("Total size:") * 8 / c.seconds, 1);
+  }
+}
+
 // Against the pictures themselves, coded as frames and as fields.
 TEST(Instance, MeasuresItsQuality) {
   for (int structure : {0, 1}) {
@@ -121,6 +154,9 @@ TEST(Instance, MeasuresItsQuality) {
     const Bytes recon = host.recon();
     const size_t luma = clip.width * clip.height, frame = luma * 3 / 2, last = (kFrames - 1) * frame;
     const auto& units = host.sink.units;
+    const auto one = units[0].get<AuxStatisticsInfo>(H264_AUX_STATISTICS);
+    for (int plane = 0; plane < 4; ++plane)
+      EXPECT_EQ(one.psnr_overall[plane], one.psnr_picture[plane]) << "of a single picture, or field";
     const auto s = units[units.size() - 2].get<AuxStatisticsInfo>(H264_AUX_STATISTICS);
     EXPECT_NEAR(s.psnr_overall[0], psnr(source, recon, frame, 0, luma), 1e-6);
     EXPECT_NEAR(s.psnr_overall[1], psnr(source, recon, frame, luma, luma / 4), 1e-6);
