@@ -61,6 +61,12 @@ i32 frame_size_in_mbs(i32 width, i32 height, bool frame) {
   return mbs_for_width(width) * mbs_for_height(height, frame);
 }
 
+i64 needed_max_fs(i32 width, i32 height, bool frame) {
+  const i64 side = std::max(mbs_for_width(width), mbs_for_height(height, frame));
+  const i64 for_side = std::min<i64>((side * side + 7) / 8, limits(kMaxLevel).max_fs);
+  return std::max<i64>(frame_size_in_mbs(width, height, frame), for_side);
+}
+
 i32 level_max_mbps(i32 level) { return limits(level).max_mbps; }
 i32 level_max_fs(i32 level) { return level == kAutomaticLevel ? 1048576 : limits(level).max_fs; }
 i32 level_max_dpb_mbs(i32 level) { return level == kAutomaticLevel ? 16777216 : limits(level).max_dpb_mbs; }
@@ -90,6 +96,7 @@ i32 level_for_vmv_range(i32 range) { return first_level(&LevelLimit::max_vmv_ran
 i32 required_level(const EncSettings& s, const PictureFormat& format) {
   const bool automatic = s.Level == kAutomaticLevel;
   const i64 fs = frame_size_in_mbs(format.Width, format.Height, s.InterlaceMode == 0);
+  const i64 max_fs = needed_max_fs(format.Width, format.Height, s.InterlaceMode == 0);
   const i64 mbps = macroblock_rate(s, fs);
   const i64 dpb = std::clamp(s.NumRefFrames, 0, 16) * fs;
   const i64 cpb = s.HrdMaintain ? s.CpbSize : 0;
@@ -98,8 +105,9 @@ i32 required_level(const EncSettings& s, const PictureFormat& format) {
   i32 level = automatic ? kMaxLevel : kLevelLimits[kLevelRows - 1].code;
   for (const LevelLimit& row : kLevelLimits) {
     if (automatic && row.code > kMaxLevel) break;
-    if (row.max_fs >= fs && row.max_mbps >= mbps && row.max_dpb_mbs >= dpb && row.max_cpb * factor >= cpb &&
-        row.max_br * factor >= bit_rate_to_cover(s) && (automatic || row.max_vmv_range >= s.SearchPattern)) {
+    if (row.max_fs >= max_fs && row.max_mbps >= mbps && row.max_dpb_mbs >= dpb &&
+        row.max_cpb * factor >= cpb && row.max_br * factor >= bit_rate_to_cover(s) &&
+        (automatic || row.max_vmv_range >= s.SearchPattern)) {
       level = row.code;
       break;
     }

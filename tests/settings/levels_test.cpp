@@ -46,6 +46,18 @@ TEST(Levels, RequiredLevelCoversEveryLimit) {
   EXPECT_EQ(hd.required(), 42);
 }
 
+// No side of a picture may exceed Sqrt(MaxFS * 8) macroblocks (clause A.3.1).
+TEST(Levels, RequiredLevelCoversTheLongerSide) {
+  for (const auto& [width, height, level] : {std::tuple(448, 16, 10),
+                                             {464, 16, 11},
+                                             {1920, 160, 31},
+                                             {160, 1920, 31},
+                                             {4208, 16, 42},
+                                             {4224, 16, 50},
+                                             {16384, 16, 51}})  // longer than any level allows
+    EXPECT_EQ(Fixture(width, height, 1).required(), level) << width << "x" << height;
+}
+
 TEST(Levels, AutomaticLevelIgnoresTheSearchRangeAndThenBoundsIt) {
   Fixture hd(1280, 720, 25);
   hd.s.Level = kAutomaticLevel;

@@ -110,6 +110,7 @@ TEST(PresetFormats, Defaults) {
         {field("level_id"), 40},
         {field("num_reference_frames"), 2},
         {field("idr_interval"), 100}}},
+      {5, {1920, 160, 25, 0}, {{field("level_id"), 31}}},  // few macroblocks, but a long side
       {119,
        kOwn,
        {{field("def_vertical_size"), 234},
