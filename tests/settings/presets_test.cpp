@@ -202,6 +202,28 @@ TEST(PresetFormats, NearestOrRefused) {
   }
 }
 
+// A host that hears 0 goes on to put pictures of the size that it asked for.
+TEST(PresetFormats, AnotherFormatIsNoPlainSuccess) {
+  const std::vector<Format> formats = usual_formats();
+  for (i32 id = 0; id < 136; ++id) {
+    if (!create_preset(nullptr, id, false)) continue;
+    const OutVideoSettings own = defaults(id, {0, 0, 0, -1});
+    for (const Format& f : formats) {
+      OutVideoSettings s = own;
+      s.def_horizontal_size = f.width;
+      s.def_vertical_size = f.height;
+      s.interlace_mode = f.structure;
+      s.frame_rate = f.frame_rate;
+      if (check_settings(listen, &s, kKeepGoing) != 0) continue;
+      ASSERT_EQ(std::pair(s.def_horizontal_size, s.def_vertical_size), std::pair(f.width, f.height))
+          << id << " " << f.structure << "@" << f.frame_rate;
+      // Pictures are progressive where the level has no fields.
+      ASSERT_TRUE(s.interlace_mode == f.structure || s.interlace_mode == 0) << id;
+    }
+    take_messages();
+  }
+}
+
 // One wrong value each: what the check says first, and what the field holds after it has corrected.
 TEST(PresetRules, FindingsAndCorrections) {
   struct Case {

@@ -134,7 +134,6 @@ bool Presets::IsSettled(const OutVideoSettings& s) {
 
 int Presets::CheckOnce(OutVideoSettings& s, u32 options) {
   error_count = 0;
-  overruled = false;
   keep_going = options & kKeepGoing;
   s.video_type = id;
   crop_given = is_cropped_by_hand(s);
@@ -146,6 +145,7 @@ int Presets::CheckOnce(OutVideoSettings& s, u32 options) {
   s.def_vertical_size = request.height;
   s.interlace_mode = request.structure;
   if (result == kRefused) return kRefused;
+  overruled = result == kCorrected;
   SetFrameRate(s, request.rate, defaults_mode);
   CheckPresetRestrictions(s);
   if (error_count && !keep_going) {
