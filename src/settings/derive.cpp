@@ -186,6 +186,7 @@ void derive_hrd(const EncSettings& s, VuiValues& vui) {
   hrd.dpb_output_delay_length_minus1 = 17;
   hrd.time_offset_length = 24;
   vui.nal_hrd = vui.vcl_hrd = hrd;
+  vui.vcl_hrd.cbr_flag[0] = 0;  // filler makes up for headers too, which this HRD doesn't count
 
   if (video_type_is(s.VideoType, kOneSeg)) {
     if (vui.nal_hrd_parameters_present_flag) vui.nal_hrd.time_offset_length = 0;

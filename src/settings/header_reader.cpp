@@ -66,9 +66,12 @@ void apply_hrd(const VuiValues& vui, OutVideoSettings& s) {
   s.hrd_maintain = 1;
   s.bit_rate_mode = 2;
   if (!vui.nal_hrd_parameters_present_flag && !vui.vcl_hrd_parameters_present_flag) return;
-  const HrdParameters& hrd = vui.nal_hrd_parameters_present_flag ? vui.nal_hrd : vui.vcl_hrd;
+  // The settings have one rate for both kinds: the one without headers, for which the level allows less.
+  const HrdParameters& hrd = vui.vcl_hrd_parameters_present_flag ? vui.vcl_hrd : vui.nal_hrd;
   const i32 last = hrd.cpb_cnt_minus1;
-  if (hrd.cbr_flag[last]) s.bit_rate_mode = 0;
+  // Only with its headers is a rate constant.
+  const HrdParameters& whole = vui.nal_hrd_parameters_present_flag ? vui.nal_hrd : vui.vcl_hrd;
+  if (whole.cbr_flag[whole.cpb_cnt_minus1]) s.bit_rate_mode = 0;
   s.bit_rate = s.max_bit_rate = shifted(hrd.bit_rate_value[last], kBitRateShift + hrd.bit_rate_scale);
   s.bit_rate_buffer_size = shifted(hrd.cpb_size_value[last], kCpbSizeShift + hrd.cpb_size_scale) / 8;
   s.bit_rate_scale = hrd.bit_rate_scale;

@@ -66,6 +66,17 @@ TEST_P(BufferModel, Holds) {
               8e-3 * host.sink.stream.size() / (seconds + 1), 60);
 }
 
+// The second model counts slices and filler alone.
+TEST(ConstantRate, HoldsForBothModels) {
+  constexpr int kBothWithTiming = 0x1c1;  // vui_presentation
+  const Clip clip{176, 144, 8, false, true};
+  Fields fields = rates(true, 256000, 0.5);
+  fields.insert(fields.end(), {{"min_quant", 30}, {"vui_presentation", kBothWithTiming}});
+  const auto result = test_host::encode(test_host::make_settings(kHigh, clip, fields), clip, 100, false);
+  for (const bool vcl : {false, true})
+    EXPECT_EQ(annex_c::faults(annex_c::read_schedule(result.stream, vcl)), "") << vcl;
+}
+
 // A change that no IDR picture takes before the next one leaves the stream as far ahead as it was.
 TEST(ConstantRate, KeepsItsBufferWhenAChangeIsPassedOver) {
   const Clip clip{176, 144, 8, false, true};

@@ -54,7 +54,8 @@ struct Unit {
 struct Stream {
   u32 profile = 100, constraints = 0, level = 40, chroma = 1, mbs_high = 68, crop_bottom = 4;
   u32 ticks = 1001, time_scale = 60000, references = 4, reorder = 2, hrd_count = 1, slice_groups = 0;
-  bool scaling = false, vui = true, frame_mbs_only = true;
+  u32 nal_rate = 62500, vcl_rate = 0;  // x 128 bit/s, and buffers of a second; 0: none
+  bool scaling = false, vui = true, frame_mbs_only = true, constant_rate = false;
 
   std::vector<u8> sps() const {
     Unit s;
@@ -73,9 +74,16 @@ struct Stream {
     s.u(1, 1).u(1, 1).ue(0).ue(0).ue(0).ue(crop_bottom).u(1, vui);
     if (vui) {
       s.u(1, 1).u(8, 2).u(1, 0).u(1, 0).u(1, 0).u(1, 1).u(32, ticks).u(32, time_scale).u(1, 1);
-      s.u(1, 1).ue(hrd_count - 1).u(4, 1).u(4, 3);
-      for (u32 i = 0; i < std::min(hrd_count, 40u); ++i) s.ue(62499).ue(62499).u(1, 0);
-      s.u(20, 0).u(1, 0).u(1, 0).u(1, 1);
+      const auto hrd = [&](u32 rate, bool constant) {
+        s.u(1, rate != 0);
+        if (!rate) return;
+        s.ue(hrd_count - 1).u(4, 1).u(4, 3);
+        for (u32 i = 0; i < std::min(hrd_count, 40u); ++i) s.ue(rate - 1).ue(rate - 1).u(1, constant);
+        s.u(20, 0);
+      };
+      hrd(nal_rate, constant_rate);
+      hrd(vcl_rate, false);
+      s.u(1, 0).u(1, 1);
       s.u(1, 1).u(1, 1).ue(2).ue(1).ue(12).ue(11).ue(reorder).ue(4);
     }
     return s.bytes();
@@ -122,6 +130,21 @@ TEST(HeaderReader, SettingsFollowTheStream) {
   EXPECT_EQ(s.use_deblocking_filter, 1);
   take_messages();
   EXPECT_EQ(check_settings(listen, &s, 0), 0) << take_messages();
+  take_messages();
+}
+
+// At its level's limits a stream has a lower rate without its headers, but the settings have one rate.
+TEST(HeaderReader, TwoKindsOfRates) {
+  Stream stream;
+  stream.nal_rate = 30000000 / 128;
+  stream.vcl_rate = 25000000 / 128;
+  stream.constant_rate = true;  // headers included
+  OutVideoSettings s{};
+  ASSERT_EQ(configure(stream.headers(), s), 0) << take_messages();
+  EXPECT_EQ(s.bit_rate_mode, 0);
+  take_messages();
+  EXPECT_EQ(check_settings(listen, &s, 0), 0) << take_messages();
+  EXPECT_EQ(s.bit_rate, stream.vcl_rate * 128);
   take_messages();
 }
 
