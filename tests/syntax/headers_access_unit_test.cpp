@@ -361,10 +361,10 @@ TEST(UserData, GoesOutWithItsField) {
   s.Add(1, {0xff});  // a country code without its second byte
   s.AddForSequence(2, Bytes(300, 1));
   const AccessUnit first = s.CodeOne(kPictureI, kFirstTop | kPicIdr | kPicGopStart);
-  EXPECT_EQ(describe(first), "AUD SPS SEI[5] PPS SEI[0 5 5] IDR");
-  EXPECT_EQ(first.sei[0].payload, Bytes(300, 1));
-  EXPECT_EQ(first.sei[2].payload, note);
-  EXPECT_EQ(first.sei[3].payload, both);
+  EXPECT_EQ(describe(first), "AUD SPS PPS SEI[0 5 5] SEI[5] IDR") << "a buffering period comes first";
+  EXPECT_EQ(first.sei[1].payload, note);
+  EXPECT_EQ(first.sei[2].payload, both);
+  EXPECT_EQ(first.sei[3].payload, Bytes(300, 1));
   const AccessUnit second = s.CodeOne(kPictureP, kSecondBottom);
   EXPECT_EQ(describe(second), "AUD SEI[4 5] SLICE");
   EXPECT_EQ(second.sei[0].payload, captions);

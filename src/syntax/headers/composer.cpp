@@ -62,14 +62,12 @@ void CComposer::WriteSpsUnits(PictureEncodeSlot& slot) {
   BitWriter& out = *slot.output_writer;
   write_sps_nal(*slot.header_writer, out, *coding_->sps, s.AnnexB);
   write_sps_extension_nal(*slot.header_writer, out, *coding_->aux, s.AnnexB);
-  slot.context->sps_written = 1;
   pad_nal_to_size(out, 0, parameter_set_block(traits_));
 }
 
 void CComposer::WritePpsUnits(PictureEncodeSlot& slot) {
   const EncSettings& s = *coding_->settings;
   BitWriter& out = *slot.output_writer;
-  slot.context->pps_written = 1;
   slot.context->pps_offset = static_cast<i32>(out.bytes_written());
   for (const PpsRecord& pps : *pps_) write_pps_nal(*slot.header_writer, out, *coding_->sps, pps, s.AnnexB);
   pad_nal_to_size(out, slot.context->pps_offset, parameter_set_block(traits_));
@@ -82,19 +80,21 @@ void CComposer::WriteAuHeaders(PictureEncodeSlot& slot) {
   BitWriter& out = *slot.output_writer;
   const bool parameter_sets = s.StreamType >= 2;
   const bool sei = s.StreamType == 1 || s.StreamType == 2;
-  c.sps_written = c.pps_written = 0;
+  c.sps_written = parameter_sets && SpsDue(c);
+  c.pps_written = parameter_sets && PpsDue(c);
   c.sei_mask = 0;
 
-  if (parameter_sets) {
-    if (s.WriteAUD) write_aud_nal(*slot.header_writer, out, c.type, s.AnnexB);
-    if (SpsDue(c)) WriteSpsUnits(slot);
-  }
-  if (sei && c.sps_written) sei_.WriteSequenceSei(slot);
-  if (parameter_sets && PpsDue(c)) WritePpsUnits(slot);
+  if (parameter_sets && s.WriteAUD) write_aud_nal(*slot.header_writer, out, c.type, s.AnnexB);
+  if (c.sps_written) WriteSpsUnits(slot);
+  // No message may come before a buffering period (clause 7.4.1.2.3).
+  const bool sequence_sei = sei && c.sps_written, sequence_last = sei_.BeginsBufferingPeriod(c);
+  if (sequence_sei && !sequence_last) sei_.WriteSequenceSei(slot);
+  if (c.pps_written) WritePpsUnits(slot);
   constexpr i32 kShortFiller = 6;
   if (is(kP2Intra) && c.sps_written && c.pps_written)
     write_filler_nal(*slot.header_writer, out, kShortFiller, s.AnnexB);
   if (sei) sei_.WriteAuSei(slot);
+  if (sequence_sei && sequence_last) sei_.WriteSequenceSei(slot);
   flush_bits(out);
 }
 

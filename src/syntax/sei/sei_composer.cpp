@@ -108,6 +108,12 @@ u32 SeiComposer::Request(const EncFrameContext& c) const {
   return request;
 }
 
+// A recovery point brings the buffering period of its picture along.
+bool SeiComposer::HasBufferingPeriod(u32 request) const {
+  return (request & kBufferingPeriod) &&
+         (request & coding_->settings->SeiMask & (kBufferingPeriod | kRecoveryPoint));
+}
+
 // ---- Messages ----------------------------------------------------------------------------------------
 
 void SeiComposer::WriteSequenceSei(PictureEncodeSlot& slot) {
@@ -140,8 +146,7 @@ void SeiComposer::WriteMessages(SeiUnits& units, EncFrameContext& c, u32 request
     units.Write(kSeiRecoveryPoint, [](BitWriter& w) { write_sei_recovery_point(w); });
   };
 
-  // A recovery point brings the buffering period of its picture along.
-  if ((request & kBufferingPeriod) && (granted & (kBufferingPeriod | kRecoveryPoint)))
+  if (HasBufferingPeriod(request))
     units.Write(kSeiBufferingPeriod, [&](BitWriter& w) {
       // Only the first schedule is kept by the encoder.
       const InitialRemovalDelay first{c.initial_removal_delay, c.initial_removal_delay_offset};

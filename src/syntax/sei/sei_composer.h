@@ -19,6 +19,9 @@ class SeiComposer {
   // Ahead of the slices: everything else. Notes in the context what was asked for.
   void WriteAuSei(PictureEncodeSlot& slot);
 
+  // Whether a buffering period is part of that. The context knows already which parameter sets come along.
+  bool BeginsBufferingPeriod(const EncFrameContext& c) const { return HasBufferingPeriod(Request(c)); }
+
   // The picture has left, and with it what is sent once.
   void CommitDelivery(const EncFrameContext& context);
 
@@ -26,6 +29,7 @@ class SeiComposer {
   bool is(u32 traits) const { return traits_ & traits; }
   SeiUnits Units(PictureEncodeSlot& slot);
   u32 Request(const EncFrameContext& c) const;
+  bool HasBufferingPeriod(u32 request) const;
   u32 UserDataRequest(const UserDataRecord* list, const EncFrameContext& c) const;
 
   void WriteMessages(SeiUnits& units, EncFrameContext& c, u32 request, const UserDataRecord* list);
