@@ -40,7 +40,8 @@ int put_unit(Host& host, Bytes unit, int mode) {
 
 void expect_units_between_pictures(int preset) {
   Clip clip;
-  const OutVideoSettings settings = intra_settings(preset, clip);
+  OutVideoSettings settings = intra_settings(preset, clip);
+  settings.calc_quality = 1;
   const test_host::Result other = test_host::encode(settings, clip, 3);
   ASSERT_GE(other.units.size(), 3u);
 
@@ -78,6 +79,15 @@ void expect_units_between_pictures(int preset) {
   }
   for (size_t i = 1; i < host.sink.units.size(); ++i)
     EXPECT_GT(host.sink.units[i].timestamps().dts, host.sink.units[i - 1].timestamps().dts);
+
+  double sum = 0, overall = 0;  // PSNR of the session's own pictures
+  for (size_t i = 0; i < std::size(order); ++i) {
+    if (order[i] != kOwn) continue;
+    const auto statistics = host.sink.units[i].get<AuxStatisticsInfo>(H264_AUX_STATISTICS);
+    sum += statistics.psnr_picture[0];
+    overall = statistics.psnr_overall[0];
+  }
+  EXPECT_NEAR(overall, sum / next_own, 0.1);
 }
 
 TEST(Precoded, StandBetweenOwnPictures) {
