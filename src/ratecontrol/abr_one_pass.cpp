@@ -217,12 +217,25 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
       scale = ModelScale(ahead_.anchor_complexity > 0 ? ahead_.anchor_complexity : complexity_) * bonus_;
   }
   scale *= overspend_;
+  if (c.source_mode != static_cast<i32>(FrameKind::SceneChange)) scale = std::max(scale, IScaleFromDebt());
 
   if (next_intra > 0.3 && spend_ratio_ > 0.9 && ExcessAt(scale) > 0.1) {
     const double least = ScaleForExcess(0.1);
     if (scale <= least) scale = std::min(least, 1.5 * scale);
   }
   return WithIntraBias(scale);
+}
+
+// Where little moves, the I pictures take most of the bits, and coarser P pictures alone could never pay a
+// debt. The last I picture, and what it and those behind it took of their target, tell how coarse the next
+// one has to be. Settles at a debt of 1. 0: nothing to pay.
+double ABR_RC::IScaleFromDebt() const {
+  constexpr double kLeastDebt = 0.5, kMostRise = 2;
+  const double debt = Overspend() / BalanceBits();
+  if (cbr_ || pass_ != kOnlyPass || debt < kLeastDebt) return 0;
+  double change = group_.bits / group_.target * (0.8 + 0.2 * debt);
+  if (change > 1) change = 1 + (change - 1) * group_.i_bits / group_.bits;  // the others pay their own share
+  return std::min(change, kMostRise) * last_scale_[kPictureI] / p_units(kPictureI);
 }
 
 // By how much the spend ratio rises when the picture is coded with the scale.

@@ -43,6 +43,7 @@ void ABR_RC::Init(const CodingContext& coding) {
     if (hrd_.GetAverageBitRate() != old_average || cbr_ != was_cbr) {
       // What was spent or saved at the old rate stays behind: a lower one might never make up for it.
       target_bits_ = spent_bits_;
+      group_ = {};
       if (pass_ >= kSecondPass) LeavePlan();
     }
     return;
@@ -187,8 +188,13 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   hrd_.UpdateAfterPicture(access_unit_bits, 0, record_);
   if (c && c->end_in_sight && c->pictures_left == 1) hrd_.AddOverflowFiller();
 
-  spent_bits_ += double(access_unit_bits);
-  target_bits_ += record_.duration * bits_per_tick_;
+  const double bits = double(access_unit_bits), target = record_.duration * bits_per_tick_;
+  spent_bits_ += bits;
+  target_bits_ += target;
+  if (t == kPictureI) group_ = {};
+  if (t == kPictureI || ends_intra_frame_) group_.i_bits += bits;
+  group_.bits += bits;
+  group_.target += target;
   if (t == kPictureI) last_i_number_ = record_.number;
   if (!is_precoded(c) && pass_ < kSecondPass) Learn(c, access_unit_bits);
   spent_bits_ += double(hrd_.GetFillerBits());

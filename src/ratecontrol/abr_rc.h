@@ -63,6 +63,7 @@ class ABR_RC final : public RateControl {
   double AnchorScale(const EncFrameContext& context);
   double PScale(double model_scale);
   double IScaleFromPictures(const EncFrameContext& context);
+  double IScaleFromDebt() const;
   double WithIntraBias(double scale) const;
   double FitToBuffer(const EncFrameContext& context, double scale);
   double ModelScale(double complexity) const;
@@ -94,6 +95,10 @@ class ABR_RC final : public RateControl {
   bool needs_estimate_ = true;  // no picture has had a scale yet
   bool first_picture_ = true;   // for the one-pass model
   double target_bits_ = 0;
+  struct {
+    double bits = 0, target = 0;
+    double i_bits = 0;  // of both fields
+  } group_;             // the last I picture and those behind it
   i32 last_i_number_ = 0;
   bool ends_intra_frame_ = false;  // the second field of an I frame, itself a P picture
   bool underflow_ = false, emergency_at_max_ = false;

@@ -95,6 +95,24 @@ TEST(VariableRate, IsMetWhenTheEndIsHard) {
   }
 }
 
+// A fixed camera: the I pictures take most of the bits.
+TEST(VariableRate, IsMetWhereLittleMoves) {
+  std::vector<ModelFrame> frames = make_frames(1500, 33, 2);
+  for (ModelFrame& f : frames) f.motion = 0.02;
+  for (const bool hrd : {false, true}) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::Vbr);
+      s.AvgBitrate = 1500000;
+      s.HssRate = s.CpbSize = 6000000;
+      s.HrdMaintain = hrd;
+      s.MaxIntraPeriod = 33;
+      s.BFramesCount = 2;
+    };
+    EXPECT_NEAR(100 * (run_model(c, frames).bit_rate / 1500000 - 1), 0, 10) << "percent";
+  }
+}
+
 // The last third takes the largest rate that the buffer lets through; the rest has to use what that leaves.
 TEST(SecondPass, SpendsWhatTheBufferKeepsFromHardScenes) {
   const std::string file = testing::TempDir() + "peak" + std::to_string(getpid()) + ".log";
