@@ -232,7 +232,12 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
     n = std::min(n + 1, kShortWindow);
   }
   if (t == kPictureP && !(ahead_.isolated && ahead_.b_count == 0)) p_memo_ = last_scale_[t];
-  if (t == kPictureI) i_memo_ = last_scale_[t];
+  if (t == kPictureI) {
+    // What its own limit made coarser is no measure for the pictures round it. At a constant rate the buffer
+    // makes up for that.
+    const bool limited = !cbr_ && settings().MaxFrameSize[t] > 0 && c && c->recode_count > 1;
+    i_memo_ = limited ? 0 : last_scale_[t];
+  }
 
   // Of a picture that hardly changes, headers are all there is: they would be taken for content.
   i64& seen = complexity_count_[t];

@@ -113,6 +113,24 @@ TEST(VariableRate, IsMetWhereLittleMoves) {
   }
 }
 
+// I pictures that their own limit makes coarse leave the others as fine as the rate allows.
+TEST(VariableRate, IsMetWithSmallIPictures) {
+  for (const int b : {0, 2}) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::Vbr);
+      s.AvgBitrate = 4000000;
+      s.HssRate = s.CpbSize = 8000000;
+      s.MaxIntraPeriod = 25;
+      s.BFramesCount = b;
+      s.MaxFrameSize[kPictureI] = 200000;
+    };
+    const ModelResult r = run_model(c, make_frames(1000, 25, b));
+    EXPECT_NEAR(100 * (r.bit_rate / 4000000 - 1), 0, 6) << "percent, with " << b << " B pictures";
+    for (const ModelPicture& p : r.pictures) ASSERT_LE(p.type == kPictureI ? p.bits : 0, 200000);
+  }
+}
+
 // The last third takes the largest rate that the buffer lets through; the rest has to use what that leaves.
 TEST(SecondPass, SpendsWhatTheBufferKeepsFromHardScenes) {
   const std::string file = testing::TempDir() + "peak" + std::to_string(getpid()) + ".log";
