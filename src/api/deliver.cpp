@@ -58,11 +58,11 @@ void EncodingSession::DeliverOldest() {
     precoded_.last_idr_pic_id = c.idr_number;
     while (!WriteAccessUnit(f)) {
     }
-    WarnOfOverrun(c);
     Store(f);
     f.slot->filter_group->Join();  // the host may look at the picture, and its planes are used again
   }
   writing_->EndPicture(&c, f.unit_bits(), true);
+  WarnOfOverrun(c);
   if (const char* reason = writing_->TakeStatisticsError())
     printers_.err_printf("H.264/AVC Error: %s.", reason);
   WriteFiller(f);
@@ -153,15 +153,25 @@ void EncodingSession::WriteSlices(Flight& f) {
     write_end_of_seq_nal(slot.headers, out, c.settings.AnnexB, false);
 }
 
-// An intra picture can't be skipped: what doesn't fit its class at the largest QP leaves as it is.
+// An intra picture can't be skipped: what doesn't fit its class or the decoder's buffer at the largest QP
+// leaves as it is.
 void EncodingSession::WarnOfOverrun(const EncFrameContext& c) {
   const i32 budget = writing_->GetTargetBits(kPictureI);
-  if (current().rate_mode() != RateMode::Intra || c.slice_bits <= budget) return;
-  if (std::exchange(overrun_reported_, true)) return;
-  printers_.wrn_printf(
-      "H.264/AVC Warning: picture %lld takes %lld bytes at the largest quantiser, but its format allows %d. "
-      "Later ones aren't reported.",
-      static_cast<long long>(c.display_number / 2), static_cast<long long>(c.slice_bits / 8), budget / 8);
+  const HRD_State& buffer = writing_->GetHrdState();
+  const bool over_budget = current().rate_mode() == RateMode::Intra && c.slice_bits > budget;
+  const bool late = buffer.IsEnabled() && buffer.GetFullness() < 0;
+  if (!(over_budget || late) || std::exchange(overrun_reported_, true)) return;
+  const long long number = c.display_number / 2;
+  if (over_budget)
+    printers_.wrn_printf(
+        "H.264/AVC Warning: picture %lld takes %lld bytes at the largest quantiser, but its format allows "
+        "%d. Later ones aren't reported.",
+        number, static_cast<long long>(c.slice_bits / 8), budget / 8);
+  else
+    printers_.wrn_printf(
+        "H.264/AVC Warning: picture %lld is too large for the decoder's buffer and arrives late. Later ones "
+        "aren't reported.",
+        number);
 }
 
 void EncodingSession::WriteFiller(Flight& f) {

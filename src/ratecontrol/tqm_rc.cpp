@@ -79,6 +79,16 @@ double TQM_RC::BPictureScale() const {
   return std::clamp(share, least, 1.5 * least) * last_scale_[kPictureP] * b_ratio_;
 }
 
+// Whatever the quality that is aimed at, the stream promises a buffer.
+RateControl::SizeCheck TQM_RC::CheckPictureSize(const EncFrameContext& c, i64 access_unit_bits,
+                                                i64 slice_bits) {
+  SizeCheck check = RateControl::CheckPictureSize(c, access_unit_bits, slice_bits);
+  HRD_State after = hrd_;
+  after.UpdateAfterPicture(access_unit_bits, 0, record_);
+  if (after.GetUnderflowBits() > 0) check.over = std::max(check.over, after.GetUnderflowBits());
+  return check;
+}
+
 void TQM_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool final) {
   RateControl::EndPicture(c, access_unit_bits, final);
   hrd_.UpdateAfterPicture(access_unit_bits, 0, record_);

@@ -10,7 +10,10 @@ class TQM_RC final : public RateControl {
   void Init(const CodingContext& coding) override;
   void Assign(const RateControl& source) override { AssignAll(*this, source); }
   int BeginPicture(EncFrameContext& context, bool forced) override;
+  SizeCheck CheckPictureSize(const EncFrameContext& context, i64 access_unit_bits, i64 slice_bits) override;
   void EndPicture(const EncFrameContext* context, i64 access_unit_bits, bool final) override;
+
+  bool IsHrdEnabled() const override { return hrd_.IsEnabled(); }
 
  private:
   void EstimateFirstScale();

@@ -77,6 +77,48 @@ TEST(ConstantRate, HoldsForBothModels) {
     EXPECT_EQ(annex_c::faults(annex_c::read_schedule(result.stream, vcl)), "") << vcl;
 }
 
+struct OverrunCase {
+  const char* name;
+  int mode;
+  Fields fields;
+};
+
+class Overrun : public testing::TestWithParam<OverrunCase> {};
+
+// What can be made small enough is, whatever the mode; what can't be is told once.
+TEST_P(Overrun, IsAvoidedOrTold) {
+  const OverrunCase& p = GetParam();
+  const Clip clip{352, 300, 8, false, true};
+  for (const bool fits : {true, false}) {
+    const int rate = fits ? 1024000 : 4096;
+    Fields fields{{"bit_rate_mode", p.mode},
+                  {"hrd_maintain", 1},
+                  {"bit_rate", rate},
+                  {"max_bit_rate", rate},
+                  {"bit_rate_buffer_size", rate / 16.0},
+                  {"quant_pI", 10},
+                  {"quant_pP", 10},
+                  {"quant_pB", 10},
+                  {"idr_interval", 10}};
+    fields.insert(fields.end(), p.fields.begin(), p.fields.end());
+    Host host(test_host::make_settings(kHigh, clip, fields), clip);
+    ASSERT_EQ(host.init(), 0);
+    host.put_frames(30);
+    EXPECT_EQ(host.done(), 0);
+    EXPECT_EQ(annex_c::faults(annex_c::read_schedule(host.sink.stream)).empty(), fits);
+    const std::vector<std::string> messages = test_host::take_messages();
+    ASSERT_EQ(messages.size(), fits ? 0u : 1u) << testing::PrintToString(messages);
+    EXPECT_TRUE(fits || messages[0].find("arrives late") != std::string::npos) << messages[0];
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Modes, Overrun,
+    testing::Values(OverrunCase{"Constant", 0, {}}, OverrunCase{"Variable", 2, {}},
+                    OverrunCase{"TargetQuality", 3, {}},
+                    OverrunCase{"TargetQualityFields", 3, {{"interlace_mode", 1}, {"reordering_delay", 3}}}),
+    [](const auto& info) { return std::string(info.param.name); });
+
 // A change that no IDR picture takes before the next one leaves the stream as far ahead as it was.
 TEST(ConstantRate, KeepsItsBufferWhenAChangeIsPassedOver) {
   const Clip clip{176, 144, 8, false, true};

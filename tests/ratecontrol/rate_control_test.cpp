@@ -202,6 +202,21 @@ TEST(Buffer, HoldsInEverySession) {
   }
 }
 
+// Whatever the quality that is aimed at, the stream promises a buffer.
+TEST(TargetQuality, KeepsToTheBuffer) {
+  ModelCase c;
+  c.tune = [](EncSettings& s) {
+    s.RCMode = static_cast<i32>(RateMode::TargetQuality);
+    s.AvgBitrate = 1000000;
+    s.HssRate = s.CpbSize = 2000000;
+    s.MaxIntraPeriod = 25;
+    s.BFramesCount = 2;
+    s.QuantI = s.QuantP = s.QuantB = 16;
+  };
+  const ModelResult r = run_model(c, make_frames(250, 25, 2));
+  EXPECT_EQ(r.buffer_faults(), "");
+}
+
 // At a constant rate the buffer runs over while a picture stands for longer than it holds. Filler has to take
 // that up: the picture's quality is no remedy.
 TEST(ConstantRate, CodesPicturesThatLastLongerThanTheBuffer) {
