@@ -174,6 +174,12 @@ void print_line(const char* format, ...) {
 
 // ---- Files ----
 
+std::string quote_for_shell(const std::string& name) {
+  std::string quoted = "'";
+  for (const char c : name) quoted += c == '\'' ? "'\\''" : std::string(1, c);
+  return quoted + "'";
+}
+
 std::FILE* open_input(const std::string& name) {
   std::FILE* file = name == "-" ? stdin : std::fopen(name.c_str(), "rb");
   if (!file) throw Failure("can't open " + name + ": " + std::strerror(errno));

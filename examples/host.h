@@ -35,6 +35,7 @@ void print_line(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // ---- Files; the name "-" is the standard input or output ----
 
+std::string quote_for_shell(const std::string& name);
 std::FILE* open_input(const std::string& name);
 // The first SIGINT or SIGTERM ends the input, also where the program waits for more of it: what was read can
 // still become a whole stream. The second one ends the program.

@@ -53,12 +53,6 @@ bool is_byte_stream(const std::vector<uint8_t>& start) {
   return !(header & kForbiddenBit) && type != 0 && type <= kLastType;
 }
 
-std::string quote_for_shell(const std::string& name) {
-  std::string quoted = "'";
-  for (const char c : name) quoted += c == '\'' ? "'\\''" : std::string(1, c);
-  return quoted + "'";
-}
-
 void refuse_containers(const std::string& name, const std::vector<uint8_t>& start) {
   if (is_byte_stream(start)) return;
   const std::string unpacked = name == "-" ? name : name + ".264";

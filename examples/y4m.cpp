@@ -46,6 +46,15 @@ Ratio read_ratio(const char* text) {
   return ratio.known() ? ratio : Ratio{};
 }
 
+// Makes 4:2:0 of any pixel format, and even sides of any size.
+constexpr char kConvert[] = "-vf format=yuv420p,crop";
+
+// A command line that codes a film.
+std::string ffmpeg_line(const std::string& name, const char* options) {
+  return "\n  ffmpeg -i " + (name == "-" ? "FILM" : quote_for_shell(name)) + " " + options +
+         " -f yuv4mpegpipe - | encode - OUTPUT.264";
+}
+
 }  // namespace
 
 Ratio shorten(Ratio ratio, int64_t most) {
@@ -69,8 +78,13 @@ void Clip::open(const std::string& name) {
   file = open_input(name);
   constexpr int kMaxAspect = 65535;
   char line[512];
-  if (!std::fgets(line, sizeof line, file) || std::strncmp(line, "YUV4MPEG2 ", 10) != 0)
-    throw Failure(name + " is not a Y4M clip");
+  if (!std::fgets(line, sizeof line, file))
+    throw Failure(
+        "the input is empty. If ffmpeg refused a film's pixel format, have it convert the pictures:" +
+        ffmpeg_line("-", kConvert));
+  if (std::strncmp(line, "YUV4MPEG2 ", 10) != 0)
+    throw Failure("the input is no Y4M clip. If it is a film, have ffmpeg unpack it:" +
+                  ffmpeg_line(name, "-strict -1"));
   for (char* token = std::strtok(line + 10, " \n"); token; token = std::strtok(nullptr, " \n")) {
     const char* value = token + 1;
     switch (token[0]) {
@@ -102,10 +116,12 @@ void Clip::open(const std::string& name) {
         break;
     }
   }
-  if (width < 2 || height < 2 || width > kMaxSize || height > kMaxSize ||
-      width % std::max(sampling.across, 2) || height % 2)
-    throw Failure("the input's size " + std::to_string(width) + "x" + std::to_string(height) +
-                  " isn't supported");
+  const std::string size = "the input's size " + std::to_string(width) + "x" + std::to_string(height);
+  if (width < 2 || height < 2 || width > kMaxSize || height > kMaxSize)
+    throw Failure(size + " isn't supported: sides from 2 to " + std::to_string(kMaxSize) + " are");
+  if (width % std::max(sampling.across, 2) || height % 2)
+    throw Failure(size + " isn't supported: sides must be even, and with 4:1:1 the width a multiple of 4. " +
+                  "Have ffmpeg cut the rest off:" + ffmpeg_line(name, kConvert));
 }
 
 bool Clip::read(std::vector<uint8_t>& samples) {
