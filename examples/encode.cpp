@@ -92,9 +92,12 @@ class ReconWriter {
 
 // ---- Settings ----
 
-constexpr int kProgressive = 0, kFieldPictures = 1, kMbaff = 2;  // interlace_mode
-constexpr int kChroma420 = 2, kChroma422 = 3;                    // chroma_format
-constexpr int kFullToVideoRange = 1;                             // convert_pixel_range
+constexpr int kProgressive = 0, kFieldPictures = 1, kMbaff = 2;              // interlace_mode
+constexpr int kChroma420 = 2, kChroma422 = 3;                                // chroma_format
+constexpr int kFullToVideoRange = 1, kVideoToFullRange = 2, kFullRange = 4;  // convert_pixel_range
+constexpr int kRangeOfSamples = 2;                                           // video_full_range
+constexpr int kBt709 = 1, kBt601Pal = 5, kBt601Ntsc = 6;                     // matrix_coefficients
+constexpr uint32_t kVuiChosen = 1, kVuiAspectRatio = 2, kVuiSignalType = 8, kVuiColours = 16;
 constexpr int kMaxStreamDepth = 10;
 
 bool accepted(OutVideoSettings settings) { return h264OutVideoChkSettings(silence, &settings, 0) != 1; }
@@ -112,8 +115,9 @@ struct Request {
   Request(const Options& options, const Clip& clip);
   std::optional<OutVideoSettings> fill(HostResourceCallback printers, const char** name = nullptr) const;
   std::string preset_name() const { return "preset " + std::to_string(preset); }
+  bool keeps_fields() const { return interlace_mode != kProgressive && !options.sets("interlace_mode"); }
 
-  const Options& options;
+  Options options;
   const Clip& clip;
   int preset = options.preset;
   int width = clip.width, height = clip.height;
@@ -175,28 +179,6 @@ int choose_interlace_mode(Request request) {
   return kMbaff;
 }
 
-Failure wrong_rate(const Request& request, const OutVideoSettings& s) {
-  char text[100];
-  std::snprintf(text, sizeof text, " takes %g frames a second, not %g",
-                double(s.time_scale) / s.num_units_in_tick, request.rate);
-  return Failure(request.preset_name() + text);
-}
-
-OutVideoSettings fill_preset(const Request& request) {
-  const char* name = "";
-  const auto settings = request.fill(resources, &name);
-  if (!settings) {
-    Request any_rate = request;
-    any_rate.rate = 0;
-    if (const auto other = any_rate.fill(silence)) throw wrong_rate(request, *other);
-    throw Failure(request.preset_name() + " can't be used for this clip");
-  }
-  if (settings->video_type != request.preset)
-    throw Failure("there is no " + request.preset_name() + ", see --list-presets");
-  if (!request.options.quiet) print_line("Preset %d: %s", request.preset, name);
-  return *settings;
-}
-
 // To the last digit: `frame_rate` alone is read to two decimals.
 void keep_rate(OutVideoSettings& settings, Request request) {
   constexpr int kMostUnits = 27000000;
@@ -211,7 +193,6 @@ void keep_rate(OutVideoSettings& settings, Request request) {
 }
 
 OutVideoSettings with_pixel_aspect(OutVideoSettings settings, Ratio aspect) {
-  constexpr uint32_t kVuiChosen = 1, kVuiAspectRatio = 2;
   constexpr int kMost = 65535;
   aspect = shorten(aspect, kMost);
   settings.sar_width = static_cast<int32_t>(aspect.over);
@@ -230,7 +211,9 @@ bool has_code(const OutVideoSettings& s) {
 }
 
 // The picture keeps its shape at any size.
-void keep_shape(OutVideoSettings& settings, const Clip& clip) {
+void keep_shape(OutVideoSettings& settings, const Request& request) {
+  if (request.options.sets("sar_width") || request.options.sets("sar_height")) return;
+  const Clip& clip = request.clip;
   const bool scaled = settings.def_horizontal_size != clip.width || settings.def_vertical_size != clip.height;
   if (!clip.aspect.known() && !scaled) return;  // the preset's guess is the best
   const Ratio pixel = clip.aspect.known() ? clip.aspect : Ratio{1, 1};
@@ -251,10 +234,86 @@ void keep_shape(OutVideoSettings& settings, const Clip& clip) {
     settings = counted;
 }
 
+double rate_of(const OutVideoSettings& s) { return double(s.time_scale) / s.num_units_in_tick; }
+
+// The nearest rate with which the preset takes the clip. Where it never does, its own one; 0 for none.
+double find_rate(Request request) {
+  std::erase_if(request.options.fields, [](const FieldValue& f) {
+    return f.field == "frame_rate" || f.field == "time_scale" || f.field == "num_units_in_tick";
+  });
+  constexpr double kPresetsOwn = 0, kFar = std::numeric_limits<double>::max();
+  const double wanted = request.rate;
+  double nearest = 0, least = kFar;
+  for (const double rate : {kPresetsOwn, 12.0, 15.0, 23.976, 24.0, 25.0, 29.97, 30.0, 50.0, 59.94, 60.0}) {
+    request.rate = rate;
+    auto settings = request.fill(silence);
+    if (!settings) continue;
+    keep_shape(*settings, request);
+    const bool mixes = request.keeps_fields() && mixes_fields(*settings, request.clip);
+    const bool fits = !mixes && accepted(*settings);
+    const double distance = fits ? std::abs(rate_of(*settings) - wanted) : kFar;
+    if (nearest != 0 && distance >= least) continue;
+    nearest = rate_of(*settings);
+    least = distance;
+  }
+  return nearest;
+}
+
+Failure wrong_rate(const Request& request, double taken) {
+  char text[100];
+  std::snprintf(text, sizeof text, " takes %g frames a second, not %g", taken, request.rate);
+  return Failure(request.preset_name() + text);
+}
+
+OutVideoSettings fill_preset(const Request& request) {
+  const char* name = "";
+  const auto settings = request.fill(resources, &name);
+  if (!settings) {
+    if (const double rate = find_rate(request)) throw wrong_rate(request, rate);
+    throw Failure(request.preset_name() + " can't be used for this clip");
+  }
+  if (settings->video_type != request.preset)
+    throw Failure("there is no " + request.preset_name() + ", see --list-presets");
+  if (!request.options.quiet) print_line("Preset %d: %s", request.preset, name);
+  return *settings;
+}
+
+// The library names the colours that are usual for the stream's size, but scaling keeps the clip's. Returns
+// those where the two differ, else 0.
+int colours_to_name(const OutVideoSettings& settings, const Clip& clip) {
+  constexpr int kLargestSd = 720;
+  const bool is_hd = clip.width > kLargestSd;
+  if (is_hd == (settings.def_horizontal_size > kLargestSd)) return 0;
+  return is_hd ? kBt709 : clip.height % 288 == 0 ? kBt601Pal : kBt601Ntsc;
+}
+
+void name_colours(OutVideoSettings& settings, int colours) {
+  try_change(settings, [&](OutVideoSettings& s) {
+    s.colour_primaries = s.transfer_characteristics = s.matrix_coefficients = colours;
+    if (s.vui_presentation & kVuiChosen) s.vui_presentation |= kVuiSignalType | kVuiColours;
+  });
+}
+
+// A preset may pin what the stream says of its samples.
+void tell_false_claims(const OutVideoSettings& s, int colours) {
+  if (colours && s.matrix_coefficients != colours) {
+    const bool is_hd = colours == kBt709;
+    print_line(
+        "The clip has the colours of %s, and the stream claims others. Have ffmpeg convert them first:\n"
+        "  -vf scale=%d:%d:in_color_matrix=%s:out_color_matrix=%s",
+        is_hd ? "BT.709" : "BT.601", s.def_horizontal_size, s.def_vertical_size, is_hd ? "bt709" : "bt601",
+        is_hd ? "bt601" : "bt709");
+  }
+  const bool is_full = s.convert_pixel_range == kVideoToFullRange || s.convert_pixel_range == kFullRange;
+  if (s.video_full_range != kRangeOfSamples && s.video_full_range != is_full)
+    print_line("The stream claims %s range, and its samples have %s range: see convert_pixel_range",
+               is_full ? "video" : "full", is_full ? "full" : "video");
+}
+
 // The stream comes as near to the clip as the preset allows, unless the options say otherwise.
 OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   Request request(options, clip);
-  const bool has_fields = request.interlace_mode != kProgressive && !options.sets("interlace_mode");
+  const bool has_fields = request.keeps_fields();
   if (has_fields) request.interlace_mode = choose_interlace_mode(request);
   OutVideoSettings settings = fill_preset(request);
   if (has_fields && mixes_fields(settings, clip))
@@ -267,12 +326,15 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   if (!clip.top_field_first) settings.field_order = 1;
   if (clip.full_range) settings.convert_pixel_range = kFullToVideoRange;
   if (!options.sets("frame_rate")) keep_rate(settings, request);
-  if (!options.sets("sar_width") && !options.sets("sar_height")) keep_shape(settings, clip);
+  keep_shape(settings, request);
+  try_change(settings, [](OutVideoSettings& s) { s.video_full_range = kRangeOfSamples; });
+  const int colours = options.sets("matrix_coefficients") ? 0 : colours_to_name(settings, clip);
+  if (colours) name_colours(settings, colours);
   apply_fields(settings, options.fields);
+  if (!options.quiet) tell_false_claims(settings, colours);
   // Some presets change the rate in silence. A frame_rate is only read to two decimals.
   const double tolerance = options.sets("frame_rate") ? 0.01 : 1e-5 * request.rate;
-  const double rate = double(settings.time_scale) / settings.num_units_in_tick;
-  if (std::abs(rate - request.rate) > tolerance) throw wrong_rate(request, settings);
+  if (std::abs(rate_of(settings) - request.rate) > tolerance) throw wrong_rate(request, rate_of(settings));
   return settings;
 }
 
