@@ -8,7 +8,8 @@
  * option that is set and asks for one. Without a list those options are ignored.
  *
  * The functions of one instance are called from one thread at a time. The OutputStream, the printers and the
- * allocator are called from the library's own threads too. */
+ * allocator are called from the library's own threads too. From these, and from a PreviewFrame's `complete`,
+ * never call PutFrame, Flush or Done: they would wait for themselves. */
 #ifndef H264OUTVIDEO_H
 #define H264OUTVIDEO_H
 
@@ -108,11 +109,12 @@ typedef struct AuxPictureInfo {
   uint32_t frame_number; /* time of display in frames, from timestamp_offset on */
   uint32_t repeat_flag;  /* 1 when a field or the frame is shown again: pic_struct 5 to 8 */
   uint32_t reserved3;
-  uint32_t top_field_first;
-  uint32_t frame_picture; /* 0 when the picture is coded as two fields */
+  uint32_t top_field_first; /* as the settings say; with pulldown, pic_struct tells */
+  uint32_t frame_picture;   /* 0 when the picture is coded as two fields */
 } AuxPictureInfo;
 
-/* As in the message; the time code needs write_timestamps. */
+/* As in the message, but the delays are in fields even with double_units_in_tick. The time code needs
+ * write_timestamps. */
 typedef struct AuxPictureTimingInfo {
   uint32_t cpb_removal_delay; /* fields, as the next one */
   uint32_t dpb_output_delay;
@@ -279,7 +281,8 @@ typedef void (*DecodedPictureHook)(const DecodedPictureInfo* picture, int32_t ti
  * library converts it to the format, depth and range of the settings, and stretches it to their size, before
  * the call returns. Samples arrive unchanged where only the layout differs; those above the depth's maximum
  * are limited to it. RGB is converted with the matrix that the stream names (see colour_primaries in
- * settings.h), BT.709 where that is unspecified.
+ * settings.h). Where that is unspecified it is BT.709 above 720 pixels of width, else BT.601. YUV keeps its
+ * own, also when it is scaled: name it in the settings.
  * A picture with an unknown fourcc, a size that its fourcc can't have, a missing plane or a stride shorter
  * than a row is refused, and the session goes on. */
 typedef struct InputVideoPlane {
@@ -331,7 +334,12 @@ typedef struct PreviewFrame {
 /* A user-data SEI message, in a list. Copied before the call returns; the library writes into the first
  * record. An invalid one is left out, with an error line. All are dropped when stream_type is 0 or 3, and the
  * presets of camera and studio formats carry only what their format has room for. A list that waits for an
- * IDR picture is replaced by the next such list. */
+ * IDR picture is replaced by the next such list.
+ *
+ * Presets 18, 19, 78 to 82 and 104 to 106 carry a time code and ancillary data in place of the messages. They
+ * come in unregistered records of at least 16 bytes: "UMID", any byte, "TIME", and the picture's frames,
+ * seconds, minutes and hours in BCD (without it the library counts); "UMID", any byte, "BINA", and four bytes
+ * of binary groups; or "VANC" and up to 5760 bytes (2880 with 720 lines, 483 with presets 80 and 81). */
 typedef struct UserDataRecord {
   uint32_t type; /* 1 registered (ITU-T T.35), from its country code on; 2 unregistered, from its UUID on */
   uint32_t size; /* bytes */
@@ -352,7 +360,7 @@ typedef struct BufferLevel {
  * record anew at every later frame: it must live on, and a host that leaves the time alone gives them all
  * the same one. */
 typedef struct FrameUserInfo {
-  int64_t time; /* becomes the PTS of the picture, and the DTS moves along */
+  int64_t time; /* becomes the PTS of the picture, and the DTS moves along; it can't be left out */
   uint32_t host[3];
   uint32_t time_unit; /* 1: 27 MHz, else 100 ns */
 } FrameUserInfo;
@@ -411,7 +419,9 @@ typedef enum ReencodeMode {
 typedef struct ReencodeInputChunk {
   /* Comes back as the PTS, in fields, of the picture whose last slice ends in this chunk. For true times the
    * first picture of the session has 2 * timestamp_offset, and each frame 2 more. The library counts the DTS
-   * itself, by the frame rate and the B pictures of the settings, which should be like the stream's. */
+   * itself, by the frame rate and the B pictures of the settings (reordering_delay, b_slice_reference,
+   * b_slice_pyramid), which should be like the stream's. Where that is reordered further, the DTS follow its
+   * tags, in uneven steps. */
   uint32_t tag;
   int32_t length;
   const uint8_t* data;
@@ -437,14 +447,17 @@ H264_EXPORT int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t widt
                                                 HostResourceCallback get_rc, OutVideoSettings* settings,
                                                 const char** name);
 
-/* Checks the settings. Returns 0, 4 when values were corrected, or 1 when they were refused. Even with
- * 0 the record may have changed: rates are rounded, and fields that follow from others are set. */
+/* Checks the settings. Returns 0, 4 when values were corrected, or 1 when they were refused. Even with 0 the
+ * record may have changed: rates are rounded, odd sizes made even, fields that follow from others are set,
+ * interlace_mode becomes 0 where the level has no fields, and H264_CHECK_CORRECT sets what the preset pins.
+ */
 H264_EXPORT int32_t h264OutVideoChkSettings(HostResourceCallback get_rc, OutVideoSettings* settings,
                                             uint32_t options);
 
 /* Trades speed for quality: level 0 is the fastest, 15 the most thorough, 9 the default. Sets the fields of
- * search and decisions (none with another level), then checks the settings with both options, silently: call
- * it before making changes of your own. The last two words aren't read. */
+ * search and decisions (none with another level; 0 to 2 also switch off the loop filter), then checks the
+ * settings with both options, silently: call it before making changes of your own. The last two words aren't
+ * read. */
 H264_EXPORT void h264OutVideoPerformance(OutVideoSettings* settings, int32_t level, uint32_t reserved0,
                                          uint32_t reserved1);
 
@@ -482,24 +495,29 @@ H264_EXPORT int32_t h264OutVideoPutFrame(EncoderHandle* handle, uint8_t* data, i
                                          const uintptr_t* words);
 
 /* Changes the settings of a session, or between two. It doesn't check them: call h264OutVideoChkSettings.
+ * Until a session has taken a frame, all that can change does so at once, to any bit_rate_mode. Later:
  *
  * At once, with the next picture that is put: motion search (me_subpel_mode, inter_search_shape), the loop
  * filter, the intra masks, and the effort of decisions.
  *
  * With the next IDR picture that is put: rates, buffer and size limits, quantisers, entropy_coding_mode,
- * references, search_range, weighted prediction, frame rate and colour description. None is made for it: see
- * H264_FRAME_FORCE_KEY_PICTURE. bit_rate_mode can only go between 0 and 2.
+ * references, search_range, weighted prediction, frame rate, aspect ratio, colour description and
+ * timestamp_offset: unless that is the session's own, all times JUMP, maybe back. No IDR picture is made for
+ * it: see H264_FRAME_FORCE_KEY_PICTURE. bit_rate_mode can only go between 0 and 2; with any other change of
+ * it the rates and the buffer stay too.
  *
  * With the next picture that is put: deinterlacing_mode, and the range and matrix that pictures are converted
  * to. The stream tells those two with its next IDR picture, so force a key picture along with the change.
  *
  * Leave adaptive_quant_strength and motion_search_pattern alone while a session runs: they need a new one.
- * The other fields, such as size, profile and level, are ignored.
+ * The other fields are ignored.
  *
- * A lower bit rate wants a smaller bit_rate_buffer_size too, or few bits are left for the first seconds. When
- * a constant rate rises, its buffer grows with it; where the level has no room for that, nothing changes and
- * an error names the highest rate. A second pass leaves its plan for a new average rate or mode, and codes
- * the rest as a first. Compressed input keeps the rate that it began with. Returns 0 or 1. */
+ * A frame rate that the instance's level can't carry is refused, and an error names the highest one; a
+ * variable bit rate and its buffer are brought down to the level's limits, without a word. A lower bit rate
+ * wants a smaller bit_rate_buffer_size too, or few bits are left for the first seconds. When a constant rate
+ * rises, its buffer grows with it until the session ends; where the level has no room for that, nothing
+ * changes and an error names the highest rate. A second pass leaves its plan for a new average rate or mode,
+ * and codes the rest as a first. Compressed input keeps the rate that it began with. Returns 0 or 1. */
 H264_EXPORT int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings);
 
 /* Delivers all pictures that are still being coded, or drops them when `abort` is set. The session goes on,

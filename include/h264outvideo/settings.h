@@ -40,9 +40,11 @@ typedef struct OutVideoSettings {
      to two decimals: for an exact fraction set this again, with time_scale and num_units_in_tick. A few, such
      as 19.99, still come out a millionth off. */
   H264F64 frame_rate;
-  /* Reference frames kept; 0..16. */
+  /* Reference frames kept. Fewer than 3 count as 3 with b_slice_reference, and many B pictures in a row need
+     4 or 5; 0..16. */
   int32_t num_reference_frames;
-  /* Motion search range in pixels; 0: no search; 0..8191. */
+  /* Motion search range in pixels; 0: no search; below 5 vectors have no fractions of samples, whatever
+     me_subpel_mode says; 0..8191, at most what the level allows. */
   int32_t search_range;
   /* Flag: decisions count bits exactly, in the pictures that fast_rd_optimization names. */
   int32_t use_rd_optimization;
@@ -50,26 +52,29 @@ typedef struct OutVideoSettings {
   int32_t max_l0_active;
   /* Upper limit of active list-1 references; 0 = no limit; 0..31. */
   int32_t max_l1_active;
-  /* Quantiser of I pictures with bit_rate_mode 1; modes 3 and 4 start from these too; 0..51. */
+  /* Quantiser of I pictures with bit_rate_mode 1; mode 4 starts from it, mode 3 hardly heeds it; 0..51. */
   int32_t quant_pI;
-  /* Quantiser of P pictures; with bit_rate_mode 3 the quality that is aimed at; 0..51. */
+  /* Quantiser of P and reference B pictures; with bit_rate_mode 3 the quality that is aimed at; 0..51. */
   int32_t quant_pP;
-  /* Quantiser of B pictures; 0..51. */
+  /* Quantiser of the other B pictures; with bit_rate_mode 3 its distance from quant_pP counts; 0..51. */
   int32_t quant_pB;
 
   /* Rate control and hypothetical reference decoder. */
 
   /* 0 constant bit rate, 1 constant quantiser, 2 variable bit rate, 3 target quality, 4 fixed size for each
-     picture. The presets of intra formats always work as 4; with any other preset 4 works as 1; 0..4. */
+     picture. The presets of intra formats always work as 4, those with a variable rate (86, 93 to 95, 104,
+     105) without padding; with any other preset 4 works as 1; 0..4. */
   int32_t bit_rate_mode;
   /* Size of the decoder's buffer (CPB): bytes with vbv_buffer_units 0, else bits. At least four pictures at
      max_bit_rate. It doesn't follow a change of the rates, and a decoder waits for most of it to fill before
      it shows the first picture; 0..268435454 bytes or 0..2147483647 bits. */
   int32_t bit_rate_buffer_size;
-  /* Average bit rate, bits per second; 1..2147483647. */
+  /* Average bit rate, bits per second. Without hrd_maintain, one above the level's limit is lowered to that
+     in silence; 1..2147483647. */
   int32_t bit_rate;
   /* Peak bit rate, at which the decoder's buffer fills, bits per second. The check makes it bit_rate with
-     bit_rate_mode 0, and rounds it down to what the stream can say; 1..2147483647. */
+     bit_rate_mode 0, and rounds it down to what the stream can say. With bit_rate_mode 3 the peak is never
+     below bit_rate: lower both; 1..2147483647. */
   int32_t max_bit_rate;
   /* 0: 16x16 partitions only; 1: also 16x8, 8x16 and 8x8; 0..1. */
   int32_t inter_search_shape;
@@ -77,15 +82,17 @@ typedef struct OutVideoSettings {
   int32_t entropy_coding_mode;
   /* Differences are measured after a Hadamard transform: 0 never, 1 always, 2 in reference pictures; 0..2. */
   int32_t use_hadamard_transform;
-  /* Sample aspect ratio, horizontal; -1 = not set; -1..65535, 0 excluded. */
+  /* Sample aspect ratio, horizontal. One within 2 % of a predefined ratio becomes that, unless
+     extended_sar is set; -1 = not set; -1..65535, 0 excluded. */
   int32_t sar_width;
   /* Sample aspect ratio, vertical; -1 = not set; -1..65535, 0 excluded. */
   int32_t sar_height;
   /* VUI video_format: 0 component, 1 PAL, 2 NTSC, 3 SECAM, 4 MAC, 5 unspecified; -1: by frame rate and
      height; -1..5. */
   int32_t video_format;
-  /* VUI video_full_range_flag, 0 or 1; 2: as convert_pixel_range makes the stream. It changes no sample;
-     0..2. */
+  /* VUI video_full_range_flag, 0 or 1; 2: as convert_pixel_range makes the stream. It changes no sample. Most
+     presets of intra formats set 1 and leave the samples in video range: players then show too little
+     contrast, unless convert_pixel_range is 2, or 4 for full-range input; 0..2. */
   int32_t video_full_range;
   /* Duration of a frame, in units of time_scale. The check sets both from frame_rate where they disagree with
      it; 1..270000000. */
@@ -95,10 +102,12 @@ typedef struct OutVideoSettings {
   /* The decoder's buffer when the first picture is taken out, in vbv_buffer_units: with 0 and 1 the part that
      is still FREE, with 2 the time that it has been filling. */
   int32_t vbv_buffer_fullness;
-  /* The same for the end of the stream, which rate control aims at; 100 percent free: no aim. */
+  /* The same for the end of the stream, which rate control aims at; 100 percent free, or 0 ticks: no
+     aim. */
   int32_t vbv_buffer_fullness_trg;
   /* Unit of buffer fullness: 0 percent, 1 bits, 2 ticks of 90 kHz. bit_rate_buffer_size is in bytes with 0,
-     else in bits; 0..2. */
+     else in bits. Set both fullnesses along with it: their defaults, 10 and 100, are meant as percent, and
+     ruin the picture as bits or ticks; 0..2. */
   int32_t vbv_buffer_units;
   /* cpb_removal_delay of the first picture, in fields: for a stream that continues another one. */
   int32_t cpb_removal_delay;
@@ -108,7 +117,8 @@ typedef struct OutVideoSettings {
   /* HRD cpb_size_scale: the buffer is a multiple of 2^(4 + scale) bits. 0: the check chooses it; 0..15. */
   int32_t cpb_size_scale;
   /* Largest access unit, in bits, of I, P, B and reference B pictures; 0: no limit. A larger one is coded
-     again. Not with bit_rate_mode 1. */
+     again, much more coarsely: a limit that many P pictures meet leaves part of the rate unused. Not with
+     bit_rate_mode 1. */
   int32_t max_frame_size[4];
   /* Flag: keep to the decoder's buffer and max_bit_rate, and write HRD parameters. Needed by bit_rate_mode 0,
      cleared with mode 1. */
@@ -133,9 +143,9 @@ typedef struct OutVideoSettings {
   int32_t frame_crop_left_offset;
   /* Crop on the right. */
   int32_t frame_crop_right_offset;
-  /* Crop at the top. */
+  /* Crop at the top. Interlaced 4:2:0 pictures are cut by multiples of 4: others are rounded down. */
   int32_t frame_crop_top_offset;
-  /* Crop at the bottom. */
+  /* Crop at the bottom, likewise. */
   int32_t frame_crop_bottom_offset;
   /* Not 0: the lists of references, and so the tables of weighted prediction, may hold num_reference_frames
      entries whatever max_l0_active and max_l1_active say. */
@@ -148,7 +158,7 @@ typedef struct OutVideoSettings {
   /* slice_beta_offset_div2: higher filters more; -6..6. */
   int32_t deblocking_beta_offset;
   uint8_t reserved_10c[12];
-  /* Not 0: both offsets move with the quantiser, by -6 up to QP 24, by 0 from QP 40. */
+  /* Not 0: both offsets move with the quantiser, by -6 up to QP 24, by 0 from QP 40, by 1 from QP 50. */
   int32_t adaptive_deblocking;
   uint8_t reserved_11c[1520];
 
@@ -162,14 +172,14 @@ typedef struct OutVideoSettings {
      interlace_mode 1. */
   int32_t video_pulldown_flag;
   uint8_t reserved_714[120];
-  /* Flag: VUI overscan_appropriate_flag. */
+  /* Flag: VUI overscan_appropriate_flag; written with the bits 0 and 2 of vui_presentation. */
   int32_t overscan_appropriate;
   /* VUI colour_primaries. Here and in the next two, 0 means BT.709 above 720 pixels of width, else BT.601
      where video_format is PAL or NTSC, else unspecified; 0..22. */
   int32_t colour_primaries;
   /* VUI transfer_characteristics; 16 (PQ) and 18 (HLG) need 10-bit samples; 0..18. */
   int32_t transfer_characteristics;
-  /* VUI matrix_coefficients, by which RGB input is converted too; 0..11. */
+  /* VUI matrix_coefficients, by which RGB input is converted too, but for 8, 10 and 11; 0..11. */
   int32_t matrix_coefficients;
   /* Flag: always signal the sample aspect ratio as Extended_SAR instead of a predefined aspect_ratio_idc. */
   int32_t extended_sar;
@@ -192,9 +202,10 @@ typedef struct OutVideoSettings {
   int32_t pic_init_qp;
   /* PPS initial SP/SI quantiser; 0..51. */
   int32_t pic_init_qs;
-  /* What the VUI holds. With bit 0, these bits choose: 1 aspect ratio, 2 overscan, 3 signal type, 4 colours,
-     6 timing, 9 pic_struct, 10 bitstream restriction; without it, all but overscan is written. Bit 5 has no
-     effect. With hrd_maintain, bit 7 or a mask of 0 brings NAL HRD parameters, and bit 8 VCL HRD parameters;
+  /* What the VUI holds. With bit 0, these bits choose: 1 aspect ratio, 2 overscan, 3 signal type, 4 colours
+     (with 3), 6 timing, 9 pic_struct, 10 bitstream restriction; without it, all but overscan is written.
+     Without 9, players take interlaced frames as top field first, and see no pulldown. Bit 5 has no effect.
+     With hrd_maintain, bit 7 or a mask of 0 brings NAL HRD parameters, and bit 8 VCL HRD parameters;
      0..2047. */
   uint32_t vui_presentation;
   /* Flag: write access-unit delimiters. */
@@ -207,7 +218,8 @@ typedef struct OutVideoSettings {
   /* Frame number of the first picture: time codes and time stamps begin there. 10:00:00:00 at 25 frames per
      second is 900000. More than 1073741823 counts as that. */
   int32_t timestamp_offset;
-  /* Flag: time codes drop frames at 29.97 and 59.94; set with the frame rate. */
+  /* Flag: time codes leave numbers out at 29.97 and 59.94, and one a minute at 23.976; set with the frame
+     rate. */
   int32_t non_integer_rate;
   /* Flag: each SEI message gets a NAL unit of its own; else those of a picture share one. */
   int32_t write_single_sei;
@@ -227,7 +239,7 @@ typedef struct OutVideoSettings {
   int32_t bottom_field_pic_order;
   /* Flag: VUI fixed_frame_rate_flag. */
   int32_t fixed_frame_rate;
-  /* Flag: a tick of the VUI's clock lasts a frame, not a field. */
+  /* Flag: a tick of the VUI's clock lasts a frame, not a field. Many players then show half the rate. */
   int32_t double_units_in_tick;
   /* Frame packing SEI, which tells how the host has packed two views: 0 none, 1 checkerboard, 2 columns, 3
      rows, 4 side by side, 5 top and bottom; 0..5. */
@@ -247,7 +259,7 @@ typedef struct OutVideoSettings {
      no effect. */
   uint32_t custom_bit_flags;
   /* Flag: the first DTS is 0, and the PTS begin later; else the first PTS is 0, and with B pictures the DTS
-     begin below 0. */
+     begin below 0. Without effect on frames with a FrameUserInfo. */
   int32_t normalize_dts;
   struct {
     /* SMPTE 2086 display primaries, x of green, blue and red, in 0.00002. The message goes with every IDR
@@ -294,9 +306,9 @@ typedef struct OutVideoSettings {
   /* Precision of motion vectors: 0 whole samples, 1 halves, 2 quarters, 3 quarters in reference pictures and
      halves in the others; 0..3. */
   int32_t me_subpel_mode;
-  /* Flag: weighted prediction in P pictures; ignored with MBAFF. */
+  /* Flag: weighted prediction in P pictures; ignored with MBAFF. me_weighted_b_mode brings it too. */
   int32_t me_weighted_p_mode;
-  /* Flag: weighted bi-prediction in B pictures. */
+  /* Flag: weighted prediction in B and P pictures. */
   int32_t me_weighted_b_mode;
   /* Short cuts in choosing intra modes: 0 none, 1 in all pictures, 2 in those that are no references;
      0..2. */
@@ -374,7 +386,9 @@ typedef struct OutVideoSettings {
   /* Flag: every frame whose number is a multiple of idr_interval is an I picture, whatever lies between; else
      the interval counts from the last I picture. */
   int32_t gop_flag;
-  /* Flag: pictures shown behind an I picture don't refer to those before it; excludes leading_b_frames. */
+  /* Flag: pictures shown behind an I picture don't refer to those before it; excludes leading_b_frames.
+     Without it, and with several references, who joins at an I picture that is no IDR picture (its recovery
+     point SEI marks it where write_pic_par_set isn't 0) sees errors up to the next IDR picture. */
   int32_t isolated_gops;
   /* Flag: a group, also the first, begins with B pictures that are shown before its IDR picture and coded
      behind it; needs B pictures and no isolated_gops. */
@@ -395,7 +409,8 @@ typedef struct OutVideoSettings {
   uint8_t reserved_10f0[380];
 
   /* Intra prediction masks. Bit 0 allows the block size; bits 1 to 4 (16x16) or 1 to 9 (8x8 and 4x4) switch
-     off the prediction modes 0 to 3 or 0 to 8. DC prediction always stays available. The first four govern
+     off the prediction modes 0 to 3 or 0 to 8. DC prediction always stays available; for it alone, take 23 or
+     1015, because a mask with every bit set (31, 1023) draws a message and counts as 0. The first four govern
      intra pictures, the others intra macroblocks of inter pictures. */
 
   /* 16x16 intra mask. */
@@ -438,7 +453,8 @@ typedef struct OutVideoSettings {
   int32_t denoise_strength_c;
   /* Luma up to this sample value is made black (16 at 8 bits); 0..2^bit_depth_luma - 1. */
   int32_t black_norm_level;
-  /* With bit_rate_mode 0 and 2, works against the jump in quality at I pictures; 0..10. */
+  /* With bit_rate_mode 0 and 2, works against the jump in quality at I pictures; 1 to 10 do the same;
+     0..10. */
   int32_t pulse_reduction;
   uint8_t reserved_15a4[508];
 
@@ -458,7 +474,8 @@ typedef struct OutVideoSettings {
   uint8_t reserved_17b4[400];
   /* Flag: scaling matrices on; ignored below High. */
   int32_t use_scaling_matrix;
-  /* One flag per scaling list, in the list order below. */
+  /* One flag per scaling list, in the list order below. Without it a chroma list is the one before it, and a
+     luma list the default list of H.264. */
   int32_t scaling_list_present[8];
   /* 4x4 list, intra luma. All lists are in raster order; a 0 in front means the default list of H.264. */
   uint8_t intra_y_4x4_scaling_list[16];
