@@ -378,7 +378,9 @@ typedef struct ReencodeSideInfo {
   struct ReencodeSideInfo* next;
 } ReencodeSideInfo;
 #define H264_SIDE_COMPRESSED 1 /* the frame is a piece of an H.264 byte stream */
-#define H264_SIDE_PRECODED 9   /* the frame is a finished intra access unit */
+/* The frame is a finished access unit, as this preset writes it. Only with presets 18, 19, 33, 34, 72, 82 and
+ * 86 to 95; with others it is dropped, or spoils the stream. */
+#define H264_SIDE_PRECODED 9
 #define H264_SIDE_PREVIEW_PICTURE 2
 
 /* Compressed input. Every mode needs tw_avcdecoder.so, beside the library or where the system looks.
@@ -502,9 +504,9 @@ H264_EXPORT int32_t h264OutVideoPutFrame(EncoderHandle* handle, uint8_t* data, i
  *
  * With the next IDR picture that is put: rates, buffer and size limits, quantisers, entropy_coding_mode,
  * references, search_range, weighted prediction, frame rate, aspect ratio, colour description and
- * timestamp_offset: unless that is the session's own, all times JUMP, maybe back. No IDR picture is made for
- * it: see H264_FRAME_FORCE_KEY_PICTURE. bit_rate_mode can only go between 0 and 2; with any other change of
- * it the rates and the buffer stay too.
+ * timestamp_offset. No IDR picture is made for it: see H264_FRAME_FORCE_KEY_PICTURE. Keep the session's
+ * timestamp_offset, or all times JUMP, maybe back. bit_rate_mode can only go between 0 and 2; with any other
+ * change of it the rates and the buffer stay too.
  *
  * With the next picture that is put: deinterlacing_mode, and the range and matrix that pictures are converted
  * to. The stream tells those two with its next IDR picture, so force a key picture along with the change.

@@ -40,11 +40,11 @@ typedef struct OutVideoSettings {
      to two decimals: for an exact fraction set this again, with time_scale and num_units_in_tick. A few, such
      as 19.99, still come out a millionth off. */
   H264F64 frame_rate;
-  /* Reference frames kept. Fewer than 3 count as 3 with b_slice_reference, and many B pictures in a row need
-     4 or 5; 0..16. */
+  /* Reference frames kept. B pictures need 2; with b_slice_reference at least half the reordering_delay, and
+     fewer than 3 count as 3; 0..16. */
   int32_t num_reference_frames;
-  /* Motion search range in pixels; 0: no search; below 5 vectors have no fractions of samples, whatever
-     me_subpel_mode says; 0..8191, at most what the level allows. */
+  /* Motion search range in pixels; 0: no search; below 5: whole samples only, as with me_subpel_mode 0;
+     0..8191, at most what the level allows. */
   int32_t search_range;
   /* Flag: decisions count bits exactly, in the pictures that fast_rd_optimization names. */
   int32_t use_rd_optimization;
@@ -172,14 +172,15 @@ typedef struct OutVideoSettings {
      interlace_mode 1. */
   int32_t video_pulldown_flag;
   uint8_t reserved_714[120];
-  /* Flag: VUI overscan_appropriate_flag; written with the bits 0 and 2 of vui_presentation. */
+  /* Flag: VUI overscan_appropriate_flag; written only when vui_presentation has the bits 0 and 2. */
   int32_t overscan_appropriate;
   /* VUI colour_primaries. Here and in the next two, 0 means BT.709 above 720 pixels of width, else BT.601
      where video_format is PAL or NTSC, else unspecified; 0..22. */
   int32_t colour_primaries;
   /* VUI transfer_characteristics; 16 (PQ) and 18 (HLG) need 10-bit samples; 0..18. */
   int32_t transfer_characteristics;
-  /* VUI matrix_coefficients, by which RGB input is converted too, but for 8, 10 and 11; 0..11. */
+  /* VUI matrix_coefficients, by which RGB input is converted too. With 8, 10 and 11 it is converted by
+     BT.709, and shown in wrong colours; 0..11. */
   int32_t matrix_coefficients;
   /* Flag: always signal the sample aspect ratio as Extended_SAR instead of a predefined aspect_ratio_idc. */
   int32_t extended_sar;
@@ -204,9 +205,9 @@ typedef struct OutVideoSettings {
   int32_t pic_init_qs;
   /* What the VUI holds. With bit 0, these bits choose: 1 aspect ratio, 2 overscan, 3 signal type, 4 colours
      (with 3), 6 timing, 9 pic_struct, 10 bitstream restriction; without it, all but overscan is written.
-     Without 9, players take interlaced frames as top field first, and see no pulldown. Bit 5 has no effect.
-     With hrd_maintain, bit 7 or a mask of 0 brings NAL HRD parameters, and bit 8 VCL HRD parameters;
-     0..2047. */
+     Without 9, players see no pulldown, and take interlaced frames as top field first unless
+     bottom_field_pic_order is set. Bit 5 has no effect. With hrd_maintain, bit 7 or a mask of 0 brings NAL
+     HRD parameters, and bit 8 VCL HRD parameters; 0..2047. */
   uint32_t vui_presentation;
   /* Flag: write access-unit delimiters. */
   int32_t write_au_delimiters;
@@ -387,8 +388,8 @@ typedef struct OutVideoSettings {
      the interval counts from the last I picture. */
   int32_t gop_flag;
   /* Flag: pictures shown behind an I picture don't refer to those before it; excludes leading_b_frames.
-     Without it, and with several references, who joins at an I picture that is no IDR picture (its recovery
-     point SEI marks it where write_pic_par_set isn't 0) sees errors up to the next IDR picture. */
+     Without it, a player that starts at an I picture may show errors up to the next IDR picture. Such I
+     pictures have a recovery point SEI message, unless write_pic_par_set is 0. */
   int32_t isolated_gops;
   /* Flag: a group, also the first, begins with B pictures that are shown before its IDR picture and coded
      behind it; needs B pictures and no isolated_gops. */
@@ -409,9 +410,9 @@ typedef struct OutVideoSettings {
   uint8_t reserved_10f0[380];
 
   /* Intra prediction masks. Bit 0 allows the block size; bits 1 to 4 (16x16) or 1 to 9 (8x8 and 4x4) switch
-     off the prediction modes 0 to 3 or 0 to 8. DC prediction always stays available; for it alone, take 23 or
-     1015, because a mask with every bit set (31, 1023) draws a message and counts as 0. The first four govern
-     intra pictures, the others intra macroblocks of inter pictures. */
+     off the prediction modes 0 to 3 or 0 to 8. DC prediction always stays available. To have it alone, take
+     23 or 1015: with every bit set (31, 1023) a mask counts as 0. The first four govern intra pictures, the
+     others intra macroblocks of inter pictures. */
 
   /* 16x16 intra mask. */
   uint32_t enable_intra_big;
