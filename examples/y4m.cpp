@@ -81,7 +81,9 @@ void Clip::open(const std::string& name) {
   if (!std::fgets(line, sizeof line, file))
     throw Failure(
         "the input is empty. If ffmpeg refused a film's pixel format, have it convert the pictures:" +
-        ffmpeg_line("-", kConvert));
+        ffmpeg_line("-", kConvert) +
+        "\nIf it is RGB and wider than 720 pixels, take -vf "
+        "scale=out_color_matrix=bt709,format=yuv420p,crop");
   if (std::strncmp(line, "YUV4MPEG2 ", 10) != 0)
     throw Failure("the input is no Y4M clip. If it is a film, have ffmpeg unpack it:" +
                   ffmpeg_line(name, "-strict -1"));
