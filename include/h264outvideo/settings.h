@@ -392,7 +392,8 @@ typedef struct OutVideoSettings {
      pictures have a recovery point SEI message, unless write_pic_par_set is 0. */
   int32_t isolated_gops;
   /* Flag: a group, also the first, begins with B pictures that are shown before its IDR picture and coded
-     behind it; needs B pictures and no isolated_gops. */
+     behind it; needs B pictures and no isolated_gops. With times of your own in a FrameUserInfo, let
+     frame_rate be no higher than theirs, or the second DTS may lie before the first. */
   int32_t leading_b_frames;
   uint8_t reserved_1020[4];
   uint8_t reserved_1024[184];
