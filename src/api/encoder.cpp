@@ -1,7 +1,6 @@
 #include "api/encoder.h"
 
 #include <cstring>
-#include <limits>
 
 #include "api/encoding_session.h"
 #include "api/quality.h"
@@ -100,6 +99,12 @@ SettingsCopy CVideoEncoderAVC::GetSettings() const {
   return copy;
 }
 
+SettingsCopy CVideoEncoderAVC::GetAskedSettings() const {
+  SettingsCopy copy = GetSettings();
+  copy.settings = settings_->Asked();
+  return copy;
+}
+
 int CVideoEncoderAVC::SetConfigData(const u8* bytes, int count) {
   return settings_->SetConfigData(bytes, count);
 }
@@ -130,8 +135,6 @@ int CVideoEncoderAVC::Close() {
   const bool incomplete = session_ && session_->HasLostPicture();
   if (session_) last_statistics_ = session_->GetStatistics();
   session_.reset();
-  // A change that came too late for this session is there for the next one.
-  settings_->Adopt(std::numeric_limits<i64>::max());
   settings_->Release();
   state_ = EncoderState::Closed;
   return incomplete ? 2 : 0;

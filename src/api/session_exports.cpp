@@ -162,10 +162,7 @@ int32_t h264OutVideoInit(EncoderHandle* handle, OutputStream* stream, uint32_t o
   handle->printers.dbg_printf(handle, 1, "H.264/AVC: Initializing encoder instance ...");
   try {
     reset_session(*handle, stream);
-    SettingsCopy current = handle->encoder.GetSettings();
-    // As the host asked: the buffer of the session before may have grown.
-    current.settings.CpbSize = handle->settings.CpbSize;
-    current.settings.CpbSizeScale = handle->settings.CpbSizeScale;
+    const SettingsCopy current = handle->encoder.GetAskedSettings();
     handle->settings = current.settings;
     handle->format = current.format;
     handle->links.stat_in_buffer = handle->stat_in.data();  // what an earlier session left

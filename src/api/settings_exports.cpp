@@ -51,11 +51,10 @@ int32_t h264OutVideoConfigureFromHeaders(HostResourceCallback get_rc, const uint
 
 int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings) try {
   if (!handle || !settings) return 1;
-  auto [current, format, links] = handle->encoder.GetSettings();
+  auto [current, format, links] = handle->encoder.GetAskedSettings();
   EncSettings update = current;
   if (!convert_public_settings(*settings, update)) return 1;
   merge_settings_update(update, current);
-  current.CpbSizeScale = handle->settings.CpbSizeScale;  // a grown buffer in force may have its own
   if (!handle->encoder.CanReachRate(current, format)) return 1;
   if (current.WriteSettingsInfo && !handle->config_module.loaded()) {
     OutVideoSettings shown = *settings;
@@ -75,9 +74,7 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
     if (handle->flushed) handle->encoder.Flush();  // as it was: no B pictures lead the first one
     return 0;
   }
-  if (handle->encoder.UpdateSettings(current, format) != 0) return 1;
-  handle->settings.CpbSize = current.CpbSize;  // as asked, for the next session: this one's may have to grow
-  return 0;
+  return handle->encoder.UpdateSettings(current, format) != 0;
 } catch (const std::bad_alloc&) {
   return 1;
 }

@@ -110,7 +110,7 @@ const char* simd_tier_name(i32 cpu_opt) {
 void SettingsState::Set(const EncSettings& settings, const PictureFormat& format,
                         const SettingsLinks& links) {
   const std::lock_guard lock(mutex_);
-  current_ = tools_ = settings;
+  asked_ = current_ = tools_ = settings;
   format_ = format;
   links_ = links;
   changes_.clear();
@@ -151,6 +151,7 @@ i32 SettingsState::HighestRate(EncSettings settings, i64 last_idr) const {
 }
 
 void SettingsState::Schedule(const EncSettings& settings, i64 frame, i64 last_idr) {
+  keep_rate_mode(std::exchange(asked_, settings), asked_);
   const std::lock_guard lock(mutex_);
   seconds_before_ = SecondsAhead(last_idr);
   latest_from_ = frame;

@@ -23,7 +23,9 @@ class SettingsState {
   // ---- Host thread ----
 
   void Set(const EncSettings& settings, const PictureFormat& format, const SettingsLinks& links);
-  void Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const;
+  void Get(EncSettings& settings, PictureFormat& format, SettingsLinks& links) const;  // those in force
+  // What the host asked for last, as far as the session could take it. Its buffer may have had to grow since.
+  const EncSettings& Asked() const { return asked_; }
   // Takes effect with the first picture at or after `frame` that can carry it: coding tools at once, what
   // stands in the parameter sets with an IDR picture. `last_idr`: the latest one that the input queue has
   // decided on; how far the encoder has come must make no difference.
@@ -61,6 +63,7 @@ class SettingsState {
   void TakeConfigData();
 
   const CExtAllacator allocator_;
+  EncSettings asked_{};  // the host thread's
   EncSettings current_{};
   PictureFormat format_;
   SettingsLinks links_;

@@ -341,22 +341,24 @@ TEST(Update, ReachesTheNextSession) {
   }
 }
 
-// A constant rate that rises makes its buffer grow, but not that of the next session.
+// A constant rate that rises makes its buffer grow, but not that of the next session. A mode that the session
+// can't take leaves both alone.
 TEST(Update, LeavesTheNextSessionItsBuffer) {
   const Clip clip;
-  const auto with_rate = [&](int rate, int buffer) {
+  const auto with_rate = [&](int rate, int buffer, int mode = 0) {
     return test_host::make_settings(kHigh, clip,
-                                    {{"bit_rate_mode", 0},
+                                    {{"bit_rate_mode", mode},
                                      {"hrd_maintain", 1},
                                      {"bit_rate", rate},
                                      {"max_bit_rate", rate},
                                      {"bit_rate_buffer_size", buffer}});
   };
   Host host(with_rate(256000, 128000), clip);
-  const OutVideoSettings later = with_rate(512000, 32000);
+  const OutVideoSettings later = with_rate(512000, 32000), other_mode = with_rate(256000, 64000, 3);
   ASSERT_EQ(host.init(), 0);
   host.put_frames(3);
   EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &other_mode), 0);
   EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
   EXPECT_EQ(host.done(), 0);
   ASSERT_EQ(host.init(), 0);
