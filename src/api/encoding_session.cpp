@@ -90,9 +90,10 @@ int EncodingSession::Init(IVideoCallback* callback, i64 first_time) {
 int EncodingSession::Start(i64 first_time) {
   stop_ = false;
   settings_.EndSequence();
+  // The queue counts without the settings' offset, and a change may bring another one.
   first_time = std::max(first_time, compressed_end_.value_or(first_time)) - current().PulldownPicNumOffset;
   if (settings_.HasDueChange(0)) TakeOverChange(0);  // the input queue reads the settings now
-  int result = source_->Start(first_time + current().PulldownPicNumOffset);
+  int result = source_->Start(first_time);
   if (result == 0 && !loop_->Fork(RunLoop, this)) result = 2;
   if (result != 0) source_->Abort();  // frames are refused, and nobody waits for them
   return result;

@@ -139,25 +139,23 @@ TEST(InputQueue, CountsPulldownInFields) {
   }
 }
 
-// The output adds the host's offset and the pulldown's to every time. Times go on from session to session,
-// the decoding times too.
+// The output adds the host's offset to every time. Times go on from session to session, the decoding times
+// too.
 TEST(InputQueue, TimesGoOnAfterRestarts) {
-  constexpr i32 kHostOffset = 6, kPulldownOffset = 4;
+  constexpr i32 kHostOffset = 6;
   InputRun run;
   run.coding.settings.BFramesCount = 2;
-  run.coding.settings.PulldownPicNumOffset = kPulldownOffset;
   run.Init();
-  i32 shown = kHostOffset + kPulldownOffset - 2, decoded = shown, last_reference = 0;
+  i32 shown = kHostOffset - 2, decoded = shown, last_reference = 0;
   for (int session = 0; session < 4; ++session) {
     if (session > 0) {
       ASSERT_EQ(0, run.queue.Start(last_reference));
     }
     std::vector<i32> times;
     run.StartEncoder(1, [&](SourceFrameData& f) {
-      const i32 offset = f.time_base + kPulldownOffset;
-      times.push_back(f.info.presentation_time + offset);
+      times.push_back(f.info.presentation_time + f.time_base);
       if (f.info.reference) last_reference = times.back();
-      EXPECT_EQ(decoded += 2, f.analysis->decode_time + offset);
+      EXPECT_EQ(decoded += 2, f.analysis->decode_time + f.time_base);
     });
     for (int i = 0; i < 5; ++i) run.Put(i, [&](FrameDescriptor& d) { d.field_offset = kHostOffset; });
     run.queue.Drain();

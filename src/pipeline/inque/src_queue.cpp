@@ -55,9 +55,9 @@ int src_queue_c::Init(const CodingContext& coding, const SourceQueueConfig& conf
   return 2;
 }
 
-int src_queue_c::Start(i64 first_time) try {
+int src_queue_c::Start(i64 last_time) try {
   // Both clocks go on where the last picture ended, so that time stamps neither repeat nor jump.
-  presentation_clock_ = decode_clock_ = EndOfPicture(first_time);
+  presentation_clock_ = decode_clock_ = EndOfPicture(last_time);
   pool_.CancelOrders();
   config_ = fill_queue_config(*coding_, config_.pictures_in_flight, config_.analysis_weights);
   return StartSession();
@@ -65,10 +65,8 @@ int src_queue_c::Start(i64 first_time) try {
   return 2;
 }
 
-// The clocks' time at the end of the picture that the output gave this time: it had added the host's offset
-// and the pulldown's, and will do so again.
-i64 src_queue_c::EndOfPicture(i64 output_time) {
-  const i64 time = output_time - coding_->settings->PulldownPicNumOffset;
+// The clocks' time at the end of the picture that was shown at `time`, with the host's offset.
+i64 src_queue_c::EndOfPicture(i64 time) {
   if (const src_frame_c* frame = pool_.FindShownAt(time))
     return frame->info.presentation_time + frame->info.duration;
   return std::max<i64>(time - last_time_base_ + 2, 0);

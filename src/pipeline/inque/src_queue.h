@@ -25,9 +25,9 @@ class src_queue_c final : public FrameSource {
   // For the host thread. `pool` may be null: then the queue makes its own. Returns 0, or 2 without memory.
   int Init(const CodingContext& coding, const SourceQueueConfig& config, i64 first_time,
            SharedThreadPool* pool, const PrinterTable& printers);
-  // A new session with the settings as they are now, after the encoding thread has stopped. `first_time`: the
-  // last reference picture's time as the output gave it, in fields.
-  int Start(i64 first_time);
+  // A new session with the settings as they are now, after the encoding thread has stopped. `last_time`: when
+  // the last reference picture was shown, in fields with the host's offset.
+  int Start(i64 last_time);
   // 0: accepted. -1: refused. kFrameNotDescribed: refused for its format.
   int PutFrame(const FrameDescriptor& frame);
   // For the frames that are put from now on.
@@ -51,7 +51,7 @@ class src_queue_c final : public FrameSource {
   void ResetCounters();
   i32 PulldownDelay() const;
   i32 PicStructForFrame(i32 host_pic_struct) const;
-  i64 EndOfPicture(i64 output_time);
+  i64 EndOfPicture(i64 time);
 
   void Fill(src_frame_c& frame, const FrameDescriptor& d);
   bool TakeUserData(src_frame_c& frame, const FrameDescriptor& d);
