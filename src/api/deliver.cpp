@@ -44,7 +44,7 @@ void EncodingSession::DeliverOldest() {
   Flight& f = flights_.front();
   EncFrameContext& c = *f.context;
   if (f.precoded) {
-    if (!restamp_precoded_unit(*f.slot, settings_.coding(), settings_.pps(), precoded_)) {
+    if (!restamp_precoded_unit(*f.slot, settings_.coding(), settings_.pps(), last_idr_pic_id_)) {
       printers_.err_printf(
           "H.264/AVC Error: the pre-coded access unit %lld has another layout and was dropped.",
           static_cast<long long>(c.display_number / 2));
@@ -55,7 +55,7 @@ void EncodingSession::DeliverOldest() {
     writing_->BeginPicture(c, true);
     writing_->ResetMbStats();
   } else {
-    precoded_.last_idr_pic_id = c.idr_number;
+    last_idr_pic_id_ = c.idr_number;
     while (!WriteAccessUnit(f)) {
     }
     Store(f);
@@ -93,8 +93,6 @@ bool EncodingSession::WriteAccessUnit(Flight& f) {
     c.initial_removal_delay = writing_->GetInitialCpbRemovalDelay(c);
     c.initial_removal_delay_offset = writing_->GetInitialCpbRemovalDelayOffset(c);
   }
-  c.sps_written = c.pps_written = 0;
-  c.sei_mask = 0;
   composer_.WriteAuHeaders(*f.slot);
   if (c.write_count++ == 0) writing_->BeginPicture(c, false);
   WriteSlices(f);
@@ -153,8 +151,7 @@ void EncodingSession::WriteSlices(Flight& f) {
     write_end_of_seq_nal(slot.headers, out, c.settings.AnnexB, false);
 }
 
-// An intra picture can't be skipped: what doesn't fit its class or the decoder's buffer at the largest QP
-// leaves as it is.
+// What doesn't fit its class or the decoder's buffer at the largest QP leaves as it is.
 void EncodingSession::WarnOfOverrun(const EncFrameContext& c) {
   const i32 budget = writing_->GetTargetBits(kPictureI);
   const HRD_State& buffer = writing_->GetHrdState();

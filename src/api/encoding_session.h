@@ -131,13 +131,13 @@ class EncodingSession final : private ReencodeOutput {
   std::atomic<bool> stop_{false};
   std::atomic<bool> repeat_parameter_sets_{false};
 
-  bool begun_ = false;          // a frame was accepted
   std::deque<Flight> flights_;  // oldest first
   int next_slot_ = 0;
   double clock_change_ = 1;  // old clock tick in new ones, until an IDR picture has gone over to them
-  PrecodedState precoded_;
+  u32 last_idr_pic_id_ = 0;  // of the last picture from the input queue
   double size_ratio_[4] = {1, 1, 1, 1};  // written bits for one estimated bit, by picture type
 
+  bool begun_ = false;                  // the host's thread: a frame was accepted
   HostPtr<ReencodeDriver> compressed_;  // from the first frame of compressed input on
   i64 next_dts_ = 0;                    // fields, as the next one: behind the last unit of either road
   std::optional<i64> compressed_end_;   // the latest time of compressed input since our own last picture

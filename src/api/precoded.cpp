@@ -122,7 +122,7 @@ bool restamp_metadata(std::span<u8> unit, const EncSettings& settings, const Enc
 }  // namespace
 
 bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding, const PpsList& pps,
-                           PrecodedState& state) {
+                           u32& last_id) {
   const EncFrameContext& c = *slot.context;
   const EncSettings& settings = *coding.settings;
   BitWriter& out = *slot.output_writer;
@@ -150,14 +150,14 @@ bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding,
     next = 0;
   }
 
-  u32 idr_pic_id = state.last_idr_pic_id;
+  u32 idr_pic_id = last_id;
   bool has_messages = false, has_metadata = false;
   for (size_t at = next; at + kStartCodeBytes < rest.size(); ++at) {
     const std::span<u8> nal = rest.subspan(at);
     if (!is_start_code(nal)) continue;
     switch (nal_type(nal)) {
       case kNalIdrSlice:
-        idr_pic_id = restamp_slice(nal, *coding.sps, state.last_idr_pic_id);
+        idr_pic_id = restamp_slice(nal, *coding.sps, last_id);
         break;
       case kNalSei:
         has_messages = true;
@@ -175,7 +175,7 @@ bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding,
   if (!to) return false;
   std::memcpy(to, rest.data(), rest.size());
   out.advance(rest.size());
-  state.last_idr_pic_id = idr_pic_id;
+  last_id = idr_pic_id;
   return true;
 }
 

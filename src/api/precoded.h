@@ -7,13 +7,9 @@
 
 namespace h264 {
 
-struct PrecodedState {
-  u32 last_idr_pic_id = 0;  // of the picture that was delivered last, whoever coded it
-};
-
-// Puts the frame's unit into the slot's output writer. False when it hasn't the layout of such a unit: the
-// output then holds no more than headers.
+// Puts the frame's unit into the slot's output writer, with another idr_pic_id than `last_id`, which becomes
+// its own. False when it hasn't the layout of such a unit: the output then holds no more than headers.
 bool restamp_precoded_unit(PictureEncodeSlot& slot, const CodingContext& coding, const PpsList& pps,
-                           PrecodedState& state);
+                           u32& last_id);
 
 }  // namespace h264

@@ -127,13 +127,13 @@ TEST(Precoded, MayBeDamaged) {
   slot.context = &context;
   slot.header_writer = &scratch;
   slot.output_writer = &out;
-  h264::PrecodedState state;
+  h264::u32 last_id = 0;
   const auto restamp = [&](Bytes bytes) {
     Bytes exact(bytes);  // for the address sanitizer
     exact.shrink_to_fit();
     frame.precoded.data = exact.data();
     frame.precoded.size = static_cast<int>(exact.size());
-    return h264::restamp_precoded_unit(slot, coding, params.pps, state);
+    return h264::restamp_precoded_unit(slot, coding, params.pps, last_id);
   };
   for (int coding_number : {0, 2}) {
     context.coding_number = coding_number;
