@@ -410,6 +410,10 @@ TEST(UserDataAreas, TimeCodeAndAncillaryPackets) {
   ASSERT_EQ(full.sei[1].payload.size(), 5780u);
   EXPECT_EQ(Bytes(full.sei[1].payload.begin() + 20, full.sei[1].payload.end()), vanc);
 
+  s.context.pts = -2;  // an offset that nobody has checked
+  const Bytes early = s.CodeOne(kPictureI, kIdrFrame).sei[0].payload;
+  EXPECT_EQ(Bytes(early.begin() + 22, early.begin() + 27), (Bytes{0x40, 0x00, 0xff, 0x00, 0x00}));
+
   // Nothing of this frame may show in the next.
   s.frame.user_data.timecode.vanc_size = 100;
   s.frame.user_data.timecode.time[0] = 0x13;

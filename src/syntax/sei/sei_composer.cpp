@@ -182,7 +182,7 @@ void SeiComposer::WritePicTiming(SeiUnits& units, EncFrameContext& c) {
     t.pic_struct = c.pic_struct;
   if (is(kPlainPicStruct)) t.pic_struct = 0;
   if (s.WriteTS) {
-    const u64 ticks = c.frame->time_base + s.PulldownPicNumOffset + c.pts;
+    const u64 ticks = time_shown(s, c);
     t.has_clock = true;
     t.clock = s.NonIntegerRate ? clock_timestamp_drop(ticks, vui, s) : clock_timestamp(ticks, vui, s);
   }

@@ -40,8 +40,12 @@ TimeCode frames_to_timecode_drop(u64 count, double rate) {
   return {1, minutes / 60 % 24, minutes % 60, rest / kPerSecond, rest % kPerSecond};
 }
 
+u64 time_shown(const EncSettings& s, const EncFrameContext& c) {
+  return std::max<i64>(c.frame->time_base + s.PulldownPicNumOffset + c.pts, 0);
+}
+
 TimeCode picture_timecode(const EncSettings& s, const EncFrameContext& c) {
-  const u64 count = (c.frame->time_base + s.PulldownPicNumOffset + c.pts) / 2;
+  const u64 count = time_shown(s, c) / 2;
   const double rate = double(s.TimeScale) / std::max(s.NumUnitsInTick, 1);
   const bool drop = s.NonIntegerRate && ((rate > 29 && rate < 30) || (rate > 59 && rate < 60));
   return drop ? frames_to_timecode_drop(count, rate) : frames_to_timecode(count, rate);

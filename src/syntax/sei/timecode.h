@@ -21,6 +21,9 @@ TimeCode frames_to_timecode(u64 count, double rate);
 // SMPTE counting for 29.97 and 59.94 frames a second: two numbers are left out in each minute but the tenth.
 TimeCode frames_to_timecode_drop(u64 count, double rate);
 
+// When the picture is shown, in fields, for all messages that tell it. Never below 0, whatever the offset.
+u64 time_shown(const EncSettings& settings, const EncFrameContext& c);
+
 // The time code that the settings give to a picture: the time of its picture timing message.
 TimeCode picture_timecode(const EncSettings& settings, const EncFrameContext& c);
 
