@@ -51,8 +51,8 @@ class CVideoEncoderAVC {
   bool HasBegun() const;  // the session: it has taken a frame
   // Whether the level, and a session that has begun, can go over to their rates. Says why when they can't.
   bool CanReachRate(EncSettings settings, const PictureFormat& format) const;
-  SettingsCopy GetSettings() const;       // in force
-  SettingsCopy GetAskedSettings() const;  // for an update and for the next session
+  SettingsCopy GetSettings() const;               // in force
+  SettingsCopy GetAskedSettings() const;          // for an update and for the next session
   int SetConfigData(const u8* bytes, int count);  // the settings-information block: 0, -1 or 2
 
   // 0; 2 when memory ran out; another value when a part couldn't start. Close after a failure.

@@ -62,6 +62,10 @@ void keep_rate_mode(const EncSettings& from, EncSettings& to) {
 
 bool fills_buffer_steadily(const EncSettings& s) { return s.rate_mode() == RateMode::Cbr && s.HrdMaintain; }
 
+bool asks_for_same_buffer(const EncSettings& a, const EncSettings& b) {
+  return a.RCMode == b.RCMode && a.HssRate == b.HssRate && a.CpbSize == b.CpbSize;
+}
+
 // A buffer size of our own making is told in these steps: the host's scale could round it down.
 constexpr i32 kFinestCpbScale = 1;
 constexpr i64 kCpbUnit = 1 << (kCpbSizeShift + kFinestCpbScale);  // bits
@@ -151,13 +155,18 @@ i32 SettingsState::HighestRate(EncSettings settings, i64 last_idr) const {
 }
 
 void SettingsState::Schedule(const EncSettings& settings, i64 frame, i64 last_idr) {
-  keep_rate_mode(std::exchange(asked_, settings), asked_);
+  const EncSettings asked_before = std::exchange(asked_, settings);
+  keep_rate_mode(asked_before, asked_);
   const std::lock_guard lock(mutex_);
   seconds_before_ = SecondsAhead(last_idr);
   latest_from_ = frame;
   Change change{frame, false, next_config_size_ > 0, settings};
   const EncSettings& before = Latest();
   keep_rate_mode(before, change.settings);
+  if (asks_for_same_buffer(asked_before, asked_)) {
+    change.settings.CpbSize = before.CpbSize;  // which may have grown
+    change.settings.CpbSizeScale = before.CpbSizeScale;
+  }
   if (fills_buffer_steadily(before)) fastest_rate_ = std::max(fastest_rate_, before.HssRate);
   keep_buffer_length(seconds_ahead(before), fastest_rate_, change.settings);
   if (!changes_.empty() && changes_.back().from == frame) changes_.pop_back();

@@ -360,14 +360,17 @@ TEST(Update, LeavesTheNextSessionItsBuffer) {
   EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
   EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &other_mode), 0);
   EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);  // nothing new
+  EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
   EXPECT_EQ(host.done(), 0);
   ASSERT_EQ(host.init(), 0);
   host.put_frames(1);
   EXPECT_EQ(host.done(), 0);
   const auto units = referee::read_stream(host.sink.stream);
-  ASSERT_EQ(units.size(), 5u);
+  ASSERT_EQ(units.size(), 6u);
   EXPECT_GT(units[3].sps().vui.nal_hrd.cpb_size(), 8 * 120000);
-  EXPECT_EQ(units[4].sps().vui.nal_hrd.cpb_size(), 8 * 32000);
+  EXPECT_EQ(units[4].sps().vui.nal_hrd.cpb_size(), units[3].sps().vui.nal_hrd.cpb_size());
+  EXPECT_EQ(units[5].sps().vui.nal_hrd.cpb_size(), 8 * 32000);
 }
 
 // Fades are looked for from the restart on.
