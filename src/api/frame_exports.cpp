@@ -174,7 +174,8 @@ FrameDescriptor describe(EncoderHandle& handle, const InputVideoFrame& frame, co
 // sequence. Only pre-coded units line up behind ordinary pictures. False when the old road dropped a picture.
 bool change_road(EncoderHandle& handle, InputRoad road) {
   const InputRoad old = std::exchange(handle.last_road, road);
-  if (old == road || old == InputRoad::None || (old == InputRoad::Ordinary && road == InputRoad::Precoded))
+  if (old == road || !handle.encoder.HasBegun() ||
+      (old == InputRoad::Ordinary && road == InputRoad::Precoded))
     return true;
   handle.encoder.Flush();
   handle.flushed = true;

@@ -433,6 +433,27 @@ TEST(CompressedSession, ExtractedUserDataNeedsNoneOfTheHost) {
   EXPECT_TRUE(std::search(stream.begin(), stream.end(), payload.begin(), payload.end()) != stream.end());
 }
 
+// Else the first picture would get parameter sets with another id than h264OutVideoGetParSets tells.
+TEST(CompressedSession, ARefusedPictureBeginsNone) {
+  Bytes streams[2];
+  for (const bool refused : {false, true}) {
+    RoadHost host(kNoB, kClip);
+    ASSERT_EQ(host.start(), 0);
+    if (refused) {
+      constexpr int kShortStride = 10;
+      Bytes samples = kClip.frame(0);
+      EXPECT_EQ(h264OutVideoPutFrame(host.encoder, samples.data(), kShortStride, kClip.width, kClip.height,
+                                     kClip.fourcc(), 0, nullptr),
+                1);
+      test_host::take_messages();
+    }
+    EXPECT_EQ(host.put_chunk(kExtract, encode(kNoB, 1)), 0);
+    EXPECT_EQ(host.done(), 0);
+    streams[refused] = host.sink.stream;
+  }
+  EXPECT_TRUE(streams[0] == streams[1]);
+}
+
 class MixedSession : public testing::TestWithParam<int> {};  // by the rate control of the host's own pictures
 
 TEST_P(MixedSession, DecodesWhole) {
