@@ -247,12 +247,16 @@ bool put_frame(EncoderHandle& handle, InputVideoFrame& frame, u32 option_bits, c
   const InputRoad road = road_of(options.side_info);
   if (!check_side_info(handle, options.side_info)) return refuse();
   if (has_picture(road) && !check_picture(handle, frame)) return refuse();
+  const InputRoad old_road = handle.last_road;
   bool whole = change_road(handle, road);
 
   const FrameDescriptor descriptor = describe(handle, frame, options);
   if (is_compressed(road)) {
     const auto mode = static_cast<ReencodeMode>(road);
-    if (!handle.encoder.OpenCompressed(mode)) return refuse();
+    if (!handle.encoder.OpenCompressed(mode)) {
+      handle.last_road = old_road;  // our own pictures go on with their parameter sets
+      return refuse();
+    }
     whole &= handle.encoder.PutCompressed(descriptor, mode);
   }
   if (uses_queue(road) && !queue_frame(handle, descriptor)) return refuse();

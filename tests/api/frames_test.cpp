@@ -210,9 +210,15 @@ TEST(Frames, AreRefusedWhenTheyCannotBeRead) {
   EXPECT_EQ(released, 6);
   ReencodeSideInfo unknown{4, 3, 0, y, nullptr};
   EXPECT_EQ(host.put(H264_FRAME_SIDE_INFO, {reinterpret_cast<uintptr_t>(&unknown)}), 1);
+  // The decoder module doesn't stand beside this program.
+  ReencodeInputChunk chunk{0, 4, y};
+  ReencodeSideInfo compressed{H264_SIDE_COMPRESSED, H264_REENCODE_TRANSRATE, 0, &chunk, nullptr};
+  EXPECT_EQ(host.put(H264_FRAME_SIDE_INFO, {reinterpret_cast<uintptr_t>(&compressed)}), 1);
   EXPECT_EQ(put(clip.fourcc(), y, u, v, clip.width, clip.height), 0) << "the session goes on";
   EXPECT_EQ(host.done(), 0);
-  EXPECT_EQ(referee::read_stream(host.sink.stream).size(), 3u);
+  const auto units = referee::read_stream(host.sink.stream);
+  ASSERT_EQ(units.size(), 3u);
+  EXPECT_EQ(units[2].sps().seq_parameter_set_id, 0) << "as h264OutVideoGetParSets gives it";
 }
 
 }  // namespace
