@@ -96,7 +96,7 @@ class EncodingSession final : private ReencodeOutput {
   void DeliverAll();
   bool WriteAccessUnit(Flight& f);  // false: the picture was coded again
   void WriteSlices(Flight& f);
-  void WarnOfOverrun(const EncFrameContext& c);
+  void WarnOfOverrun(const Flight& f);
   void WriteFiller(Flight& f);
   void Output(Flight& f);
   void PublishQuality(Flight& f);

@@ -408,6 +408,18 @@ TEST(CompressedSession, BeginsAtTheRateOfTheLastUpdate) {
   }
 }
 
+// Input that is too large for the buffer leaves it empty to the pictures behind.
+TEST(CompressedSession, BlamesNoPictureForItsInput) {
+  RoadHost host(kNoB + kBuffered, kClip);
+  ASSERT_EQ(host.start(), 0);
+  put_stream(host, kPass, timed_stream(kNoB + Fields{{"quant_pI", 1}, {"quant_pP", 1}}, 10));
+  test_host::take_messages();
+  host.put_frames(5);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_LT(host.sink.units[10].get<AuxBufferInfo>(H264_AUX_BUFFER).fullness_after, 0);
+  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
+}
+
 TEST(CompressedSession, LeavesTheNextOneItsParameterSets) {
   RoadHost host(kNoB, kClip);
   Bytes first;
