@@ -51,13 +51,14 @@ void fill_rd_lambda(i32 lambda[52], int bit_depth) {
 CpuInfo allowed_cpu(i32 cpu_opt) { return query_cpu_info(SimdLevelMask[std::clamp(cpu_opt, 0, 9)]); }
 
 // A session can change between constant and variable bit rate, and to nothing else: otherwise the old mode
-// stays, with its rates and its buffer.
-void keep_rate_mode(const EncSettings& from, EncSettings& to) {
+// stays, with its rates and its buffer. Returns whether it does.
+bool keep_rate_mode(const EncSettings& from, EncSettings& to) {
   const auto adaptive = [](RateMode mode) { return mode == RateMode::Vbr || mode == RateMode::Cbr; };
-  if (to.RCMode == from.RCMode || (adaptive(to.rate_mode()) && adaptive(from.rate_mode()))) return;
+  if (to.RCMode == from.RCMode || (adaptive(to.rate_mode()) && adaptive(from.rate_mode()))) return false;
   to.RCMode = from.RCMode;
   to.CpbSizeScale = from.CpbSizeScale;
   copy_members(from, to, &EncSettings::AvgBitrate, &EncSettings::HrdMaintain);
+  return true;
 }
 
 bool fills_buffer_steadily(const EncSettings& s) { return s.rate_mode() == RateMode::Cbr && s.HrdMaintain; }
@@ -147,7 +148,7 @@ double SettingsState::SecondsAhead(i64 last_idr) const {
 i32 SettingsState::HighestRate(EncSettings settings, i64 last_idr) const {
   const std::lock_guard lock(mutex_);
   const EncSettings& before = Latest();
-  keep_rate_mode(before, settings);
+  if (keep_rate_mode(before, settings)) return INT32_MAX;
   const double seconds = SecondsAhead(last_idr);
   if (!fills_buffer_steadily(settings) || seconds == 0) return INT32_MAX;
   const double least = fills_buffer_steadily(before) ? before.HssRate : 0;

@@ -354,7 +354,7 @@ TEST(Update, LeavesTheNextSessionItsBuffer) {
                                      {"bit_rate_buffer_size", buffer}});
   };
   Host host(with_rate(256000, 128000), clip);
-  const OutVideoSettings later = with_rate(512000, 32000), other_mode = with_rate(256000, 64000, 3);
+  const OutVideoSettings later = with_rate(512000, 32000), other_mode = with_rate(8000000, 160000, 3);
   ASSERT_EQ(host.init(), 0);
   host.put_frames(3);
   EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &later), 0);
