@@ -77,40 +77,33 @@ INSTANTIATE_TEST_SUITE_P(
                     RateCase{RateMode::Cbr, 4000000, 0, true, {1.5, 1.2}, {0.5, 0.5}},
                     RateCase{RateMode::Cbr, 20000000, 3, true, {1.2, 1.2}, {1.5, 10.5}}));
 
+// By how many percent a variable rate is missed, with a peak of four times as much.
+double rate_error(const std::vector<ModelFrame>& frames, int intra_period, bool hrd) {
+  constexpr i32 kRate = 1500000;
+  ModelCase c;
+  c.tune = [&](EncSettings& s) {
+    s.RCMode = static_cast<i32>(RateMode::Vbr);
+    s.AvgBitrate = kRate;
+    s.HssRate = s.CpbSize = 4 * kRate;
+    s.HrdMaintain = hrd;
+    s.MaxIntraPeriod = intra_period;
+    s.BFramesCount = 2;
+  };
+  return 100 * (run_model(c, frames).bit_rate / kRate - 1);
+}
+
 // The last third is ten times as hard as all before. It may cost more than its share, but not without bounds.
 TEST(VariableRate, IsMetWhenTheEndIsHard) {
   std::vector<ModelFrame> frames = make_frames(750, 50, 2);
   for (size_t i = 0; i < frames.size(); ++i) frames[i].detail = i < 500 ? 300 : 3000;
-  for (const bool hrd : {false, true}) {
-    ModelCase c;
-    c.tune = [&](EncSettings& s) {
-      s.RCMode = static_cast<i32>(RateMode::Vbr);
-      s.AvgBitrate = 1500000;
-      s.HssRate = s.CpbSize = 6000000;
-      s.HrdMaintain = hrd;
-      s.MaxIntraPeriod = 50;
-      s.BFramesCount = 2;
-    };
-    EXPECT_NEAR(100 * (run_model(c, frames).bit_rate / 1500000 - 1), 0, hrd ? 9.5 : 12.5) << "percent";
-  }
+  for (const bool hrd : {false, true}) EXPECT_NEAR(rate_error(frames, 50, hrd), 0, hrd ? 9.5 : 12.5);
 }
 
 // A fixed camera: the I pictures take most of the bits.
 TEST(VariableRate, IsMetWhereLittleMoves) {
   std::vector<ModelFrame> frames = make_frames(1500, 33, 2);
   for (ModelFrame& f : frames) f.motion = 0.02;
-  for (const bool hrd : {false, true}) {
-    ModelCase c;
-    c.tune = [&](EncSettings& s) {
-      s.RCMode = static_cast<i32>(RateMode::Vbr);
-      s.AvgBitrate = 1500000;
-      s.HssRate = s.CpbSize = 6000000;
-      s.HrdMaintain = hrd;
-      s.MaxIntraPeriod = 33;
-      s.BFramesCount = 2;
-    };
-    EXPECT_NEAR(100 * (run_model(c, frames).bit_rate / 1500000 - 1), 0, 10) << "percent";
-  }
+  for (const bool hrd : {false, true}) EXPECT_NEAR(rate_error(frames, 33, hrd), 0, 10);
 }
 
 // I pictures that their own limit makes coarse leave the others as fine as the rate allows.
