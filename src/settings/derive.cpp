@@ -181,23 +181,19 @@ void derive_hrd(const EncSettings& s, VuiValues& vui) {
   hrd.bit_rate_value[0] = std::max(1, s.HssRate >> (hrd.bit_rate_scale + kBitRateShift));
   hrd.cpb_size_value[0] = std::max(1, s.CpbSize >> (hrd.cpb_size_scale + kCpbSizeShift));
   hrd.cbr_flag[0] = s.rate_mode() == RateMode::Cbr;
+  // The lengths are those of both kinds: where both are written, they have to agree (clause E.2.2).
   hrd.initial_cpb_removal_delay_length_minus1 = 31;
   hrd.cpb_removal_delay_length_minus1 = 17;
   hrd.dpb_output_delay_length_minus1 = 17;
-  hrd.time_offset_length = 24;
+  hrd.time_offset_length = video_type_is(s.VideoType, kOneSeg) ? 0 : 24;
+  if (video_type_is(s.VideoType, kLongP2) && vui.nal_hrd_parameters_present_flag) {
+    hrd.initial_cpb_removal_delay_length_minus1 = 16;
+    hrd.cpb_removal_delay_length_minus1 = 23;
+    hrd.dpb_output_delay_length_minus1 = 7;
+    hrd.time_offset_length = 0;
+  }
   vui.nal_hrd = vui.vcl_hrd = hrd;
   vui.vcl_hrd.cbr_flag[0] = 0;  // filler makes up for headers too, which this HRD doesn't count
-
-  if (video_type_is(s.VideoType, kOneSeg)) {
-    if (vui.nal_hrd_parameters_present_flag) vui.nal_hrd.time_offset_length = 0;
-    if (vui.vcl_hrd_parameters_present_flag) vui.vcl_hrd.time_offset_length = 0;
-  }
-  if (video_type_is(s.VideoType, kLongP2)) {
-    vui.nal_hrd.initial_cpb_removal_delay_length_minus1 = 16;
-    vui.nal_hrd.cpb_removal_delay_length_minus1 = 23;
-    vui.nal_hrd.dpb_output_delay_length_minus1 = 7;
-    vui.nal_hrd.time_offset_length = 0;
-  }
 }
 
 // References and frames that wait for their display share the frame buffers, as many as the level has.

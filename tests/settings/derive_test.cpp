@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "settings/presets/video_types.h"
 
 namespace h264 {
@@ -73,6 +75,21 @@ TEST(Derive, TimingCountsFieldsAndIsReduced) {
   f.s.VideoType = 16;
   EXPECT_EQ(f.derive().sps.vui.num_units_in_tick, 1080000);
   EXPECT_EQ(f.derive().sps.vui.time_scale, 54000000u);
+}
+
+// A decoder reads the delays of both kinds by the lengths in one of the two records.
+TEST(Derive, BothKindsOfHrdParametersHaveTheSameLengths) {
+  const auto lengths = [](const HrdParameters& hrd) {
+    return std::array{hrd.initial_cpb_removal_delay_length_minus1, hrd.cpb_removal_delay_length_minus1,
+                      hrd.dpb_output_delay_length_minus1, hrd.time_offset_length};
+  };
+  for (i32 preset = 0; preset < kVideoTypes; ++preset) {
+    Fixture f(1920, 1080);
+    f.s.VideoType = preset;
+    f.s.WriteNalHRD = f.s.WriteVclHRD = 1;
+    const VuiValues vui = f.derive().sps.vui;
+    EXPECT_EQ(lengths(vui.nal_hrd), lengths(vui.vcl_hrd)) << "preset " << preset;
+  }
 }
 
 TEST(Derive, Level1b) {
