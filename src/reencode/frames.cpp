@@ -32,7 +32,11 @@ OrderCounts FrameDescriber::add_picture(const InputSlice& slice, ReencodedFrame&
   if (!slice.header_fault) {
     picture.qp = header.slice_qp();
     counts = reencode_decode_poc(poc_, header);
-    if (first) place_in_display_order(header, counts.of(header.structure()), frame);
+    const i32 order_count = header.unmarks_all() ? 0 : counts.of(header.structure());
+    if (!first) fields_share_count_ = order_count == last_count_;
+    last_count_ = order_count;
+    if (order_count % 2 && (!header.field_pic_flag || fields_share_count_)) counts_frames_ = true;
+    if (first) place_in_display_order(header, order_count, frame);
   }
   if (first && fields_since_base_) *fields_since_base_ += 2;
   return counts;
@@ -40,12 +44,10 @@ OrderCounts FrameDescriber::add_picture(const InputSlice& slice, ReencodedFrame&
 
 void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i32 order_count,
                                             ReencodedFrame& frame) {
-  if (slice.unmarks_all()) order_count = 0;
   if (slice.idr() && sps_ != *slice.sps) {
     sps_ = *slice.sps;
     counts_frames_ = false;
   }
-  if (!slice.field_pic_flag && order_count % 2) counts_frames_ = true;
   const bool starts = !fields_since_base_ || slice.idr() || slice.unmarks_all();
   if (starts) {
     fields_since_base_ = 0;

@@ -30,7 +30,9 @@ class FrameDescriber {
 
   ReencodePocState poc_;
   SpsValues sps_{};                       // of the last IDR picture
-  bool counts_frames_ = false;            // order counts rise by 1 a frame, not by 2: one was odd
+  bool counts_frames_ = false;            // order counts rise by 1 a frame, not by 2: a frame's was odd
+  bool fields_share_count_ = false;       // as the last pair did: an odd one is then a frame's
+  i32 last_count_ = 0;                    // of a frame or field
   std::optional<i64> fields_since_base_;  // in decoding order, since the sequence's first picture
   i32 start_ = 0, first_shown_ = 0;       // the order counts of that picture, and the lowest
   i32 reordering_ = 0;

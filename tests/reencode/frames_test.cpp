@@ -9,7 +9,8 @@ namespace {
 struct Sequence {
   i32 width;        // another one makes another stream
   bool idr;         // or an I picture at which a stream is entered
-  i32 first, step;  // order counts
+  i32 first, step;  // order counts: with a step of 1, the fields of a frame share theirs
+  bool fields = false;
 };
 
 // In decoding order; two B pictures go before each reference.
@@ -22,13 +23,18 @@ void expect_places(FrameDescriber& describer, const Sequence& sequence) {
   sps.pic_width_in_mbs_minus1 = sequence.width - 1;
   const PpsRecord pps{};
   for (i32 i = 0; i < std::ssize(kPlaces); ++i) {
-    ReencodeSliceHeader header{};
-    header.sps = &sps;
-    header.pps = &pps;
-    header.nal = {kPlaces[i] % 3 == 0, i || !sequence.idr ? kNalSlice : kNalIdrSlice};
-    header.pic_order_cnt_lsb = sequence.first + sequence.step * kPlaces[i];
     ReencodedFrame frame;
-    describer.add_picture({{}, header, nullptr, SlicePlace::kNewPicture, i, 0}, frame);
+    for (i32 second = 0; second <= sequence.fields; ++second) {
+      ReencodeSliceHeader header{};
+      header.sps = &sps;
+      header.pps = &pps;
+      header.nal = {kPlaces[i] % 3 == 0, i || second || !sequence.idr ? kNalSlice : kNalIdrSlice};
+      header.field_pic_flag = sequence.fields;
+      header.bottom_field_flag = second;
+      header.pic_order_cnt_lsb = sequence.first + sequence.step * kPlaces[i] + (second && sequence.step == 2);
+      const SlicePlace place = second ? SlicePlace::kSecondField : SlicePlace::kNewPicture;
+      describer.add_picture({{}, header, nullptr, place, i, 0}, frame);
+    }
     EXPECT_EQ(frame.display_lead, 2 * (kPlaces[i] - i)) << "picture " << i;
   }
 }
@@ -39,6 +45,9 @@ TEST(FramesInDisplayOrder, CountsMayRiseBy1Or2) {
       {{4, true, 0, 1}, {4, true, 0, 1}, {5, true, 0, 2}, {4, true, 0, 1}},
       {{4, false, 100, 1}},
       {{4, false, 100, 2}, {4, true, 0, 2}},
+      {{4, true, 0, 1, true}, {5, true, 0, 2, true}},
+      {{4, false, 101, 1, true}},
+      {{4, false, 101, 2, true}},
   };
   for (const std::vector<Sequence>& stream : kStreams) {
     FrameDescriber describer;
