@@ -37,12 +37,21 @@ inline u32 test_cpu_flags(const CpuInfo& info, u32 mask) { return info.flags & m
 // The tier of a processor record: pass one whose flags are limited by SimdLevelMask[cpu_opt].
 SimdTier simd_tier(const CpuInfo& info);
 
-// The one of these that belongs to the tier. A new tier is a parameter more: the compiler then names all who
-// choose by it.
+// The one of these that belongs to the tier. For a new one the compiler asks for a case here; with the
+// parameter that this case returns, it then names all who choose.
 template <class T>
 constexpr T choose_for_tier(SimdTier tier, T portable, T sse2, T sse41, T avx2) {
-  const T all[] = {portable, sse2, sse41, avx2};
-  return all[static_cast<int>(tier)];
+  switch (tier) {
+    case SimdTier::Portable:
+      break;
+    case SimdTier::Sse2:
+      return sse2;
+    case SimdTier::Sse41:
+      return sse41;
+    case SimdTier::Avx2:
+      return avx2;
+  }
+  return portable;
 }
 
 // The tier that `cpu_opt` (0 to 9) gives on this processor. Only tests ask so.
