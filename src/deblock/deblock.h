@@ -35,7 +35,6 @@ struct DeblockPicture {
   const MbRecord* mbs = nullptr;         // by macroblock address
   i32 mb_width = 0, mb_height = 0;       // of the picture: a field has half the rows of a frame
   bool mbaff = false;
-  bool field_picture = false;
   i32 chroma_format = 1;  // chroma_format_idc
   i32 chroma_qp_offset[2] = {};
   i32 bit_depth = 8;

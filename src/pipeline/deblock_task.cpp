@@ -39,7 +39,6 @@ DeblockPicture describe_picture(const CodingSlot& slot, const DeblockSlice& slic
   p.mb_height = coding.mb_height() >> field;
   p.slices = {&slices, 1};
   p.mbaff = coding.mbaff();
-  p.field_picture = field;
   p.chroma_format = coding.sps->chroma_format_idc;
   p.chroma_qp_offset[0] = c.pps->chroma_qp_index_offset;
   p.chroma_qp_offset[1] = c.pps->second_chroma_qp_index_offset;

@@ -87,7 +87,6 @@ HostPtr<CDPBQueue::PlaneSet> CDPBQueue::MakeSet() const try {
     const bool bottom = e == 2;
     p.luma = c.luma;
     p.chroma = c.chroma;
-    p.mb_map = c.mb_map;
     p.motion = set->motion.data() + (bottom ? mb_count / 2 : 0);
     for (int i = 0; i < 3; ++i)
       p.planes.origin[i] = origin_of(set->planes[i], *geometry[i], interlaced, bottom, pel);

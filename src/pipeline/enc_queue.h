@@ -40,7 +40,6 @@ class CEncQueue {
   int slot_count() const { return static_cast<int>(slots_.size()); }
   CodingSlot& slot(int i) { return *slots_[i]; }
   const QuantTables& quant_tables() const { return *quant_; }
-  SharedThreadPool& pool() { return *pool_; }
 
  private:
   bool FetchFromInput(bool may_block);

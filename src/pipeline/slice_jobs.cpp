@@ -289,7 +289,6 @@ bool init_slice_job(SliceJob& job, SliceEncoder& slice, const SliceSpan& span, c
                     SharedThreadPool* pool, CExtAllacator allocator) {
   slice.first_mb = span.first_mb;
   slice.mb_count = span.mb_count;
-  slice.first_column = span.first_column;
   slice.first_row = span.first_row;
   slice.row_count = span.row_count;
   slice.coding = &coding;

@@ -44,8 +44,7 @@ std::vector<SliceSpan> partition_picture(int slices, int width, int height, int 
   int first = 0;
   for (int i = 0; i < slices; ++i) {
     const int count = i + 1 < slices ? counts[i] : total - first;
-    const int column = first % width;
-    spans[i] = {first << mbaff, count << mbaff, column, first / width, (column + count + width - 1) / width};
+    spans[i] = {first << mbaff, count << mbaff, first / width, (first % width + count + width - 1) / width};
     first += count;
   }
   return spans;

@@ -7,12 +7,11 @@
 
 namespace h264 {
 
-// Rows and columns count macroblocks, in MBAFF frames pairs.
+// Rows count macroblocks, in MBAFF frames pairs.
 struct SliceSpan {
   i32 first_mb = 0;  // macroblock address
   i32 mb_count = 0;
-  i32 first_column = 0, first_row = 0;
-  i32 row_count = 0;
+  i32 first_row = 0, row_count = 0;
 };
 
 // interlace_mode as in the settings: 0 frames, 1 field pictures, 2 MBAFF. Width and height are those of the

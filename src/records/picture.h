@@ -42,7 +42,6 @@ struct DpbPicture {
   i32 idr_number = 0;
   const PlaneGeometry* luma = nullptr;
   const PlaneGeometry* chroma = nullptr;
-  const PlaneGeometry* mb_map = nullptr;
   MbMotionRecord* motion = nullptr;  // one a macroblock, written by the analysis, read as co-located motion
   SamplePlanes planes;
   void* weighted_luma = nullptr;  // the luma plane under the current picture's explicit weights

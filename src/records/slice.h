@@ -92,8 +92,8 @@ struct MbWriterContext {
 struct SliceEncoder {
   // Fixed at Init.
   i32 index = 0;
-  i32 first_mb = 0;                     // macroblock address
-  i32 first_column = 0, first_row = 0;  // in macroblocks; in MBAFF frames in pairs
+  i32 first_mb = 0;   // macroblock address
+  i32 first_row = 0;  // in macroblocks; in MBAFF frames in pairs
   i32 mb_count = 0, row_count = 0;
   const CodingContext* coding = nullptr;
   const QuantTables* quant = nullptr;

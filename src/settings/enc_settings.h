@@ -22,7 +22,6 @@ enum class PublicRateMode : i32 { Cbr = 0, ConstantQp = 1, Vbr = 2, TargetQualit
 // its range after validation.
 struct EncSettings {
   static constexpr int kWords = 942;
-  static constexpr int kSeiMaskWord = 816;
 
   // Coding format.
   i32 Profile;              // ProfileIdc

@@ -173,7 +173,6 @@ void MotionFixture<Pel>::make_picture(int index) {
     p.poc = 2 * index;
     p.luma = &luma;
     p.chroma = &chroma;
-    p.mb_map = &mb_map;
     planes.motion[f].resize(mb_count());
     p.motion = planes.motion[f].data();
     const int line = f == 2;

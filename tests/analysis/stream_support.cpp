@@ -250,7 +250,6 @@ class StreamEncoder {
       p.frame_num = frame_num_;
       p.luma = &luma_;
       p.chroma = &chroma_;
-      p.mb_map = &mb_map_;
       p.motion = f->motion[e].data();
       for (int plane = 0; plane < 3; ++plane)
         p.planes.origin[plane] = origin(*f, plane) + (e == 2 ? geometry(plane).stride : 0);

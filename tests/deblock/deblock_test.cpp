@@ -34,7 +34,6 @@ class RandomPicture {
     pic.mbs = records_.data();
     pic.mb_width = kWidth, pic.mb_height = kHeight;
     pic.mbaff = c.structure == kMbaffFrame;
-    pic.field_picture = c.structure == kFieldPicture;
     pic.chroma_format = c.chroma_format;
     pic.chroma_qp_offset[0] = one_of(25) - 12;
     pic.chroma_qp_offset[1] = one_of(25) - 12;
@@ -193,7 +192,7 @@ class Deblock : public testing::TestWithParam<Case> {
     ASSERT_TRUE(rows.init(kHeight, heap));
 
     RandomPicture picture(GetParam(), seed);
-    const bool field = picture.pic.field_picture;
+    const bool field = GetParam().structure == kFieldPicture;
     const FrameBuffer<Pel> coded(picture.planes, field);
     plain_deblock(picture.pic, picture.planes);
     const FrameBuffer<Pel> expected(picture.planes, field);

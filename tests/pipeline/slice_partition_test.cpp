@@ -29,7 +29,7 @@ TEST(SlicePartition, CoversThePictureOnce) {
           for (const SliceSpan& s : partition_picture(slices, kWidth, height, mode, video_type)) {
             ASSERT_EQ(s.first_mb, next);
             ASSERT_GT(s.mb_count, 0);
-            ASSERT_EQ((s.first_row * kWidth + s.first_column) << mbaff, s.first_mb);
+            ASSERT_EQ(s.first_row, (s.first_mb >> mbaff) / kWidth);
             next += s.mb_count;
             ASSERT_EQ(s.first_row + s.row_count, ((next >> mbaff) + kWidth - 1) / kWidth);
           }

@@ -75,7 +75,6 @@ void pred_diag_down_left(Pel* dst, const Pel* top, const Pel*) {
 // what the directional modes make of it.
 template <class Pel, int Size>
 struct Edge {
-  static constexpr int kCorner = Size;
   Pel at[2 * Size + 1];
   Pel average[2 * Size];  // of at[i] and at[i + 1]
   Pel smooth[2 * Size];   // round at[i]; 0 is unused

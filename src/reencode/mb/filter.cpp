@@ -55,7 +55,6 @@ void reencode_deblock_picture(const PictureState& picture, std::span<const Deblo
   out.mb_width = picture.mb_width;
   out.mb_height = picture.mb_height;
   out.mbaff = picture.mbaff();
-  out.field_picture = picture.is_field();
   out.chroma_format = picture.sps->chroma_format_idc;
   out.chroma_qp_offset[0] = picture.pps->chroma_qp_index_offset;
   out.chroma_qp_offset[1] = picture.pps->second_chroma_qp_index_offset;
