@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "analysis/candidate_coding.h"
 #include "analysis/intra_coding.h"
 #include "analysis/intra_search.h"

@@ -4,7 +4,6 @@
 
 #include "analysis/analysis.h"
 #include "analysis/motion_comp.h"
-#include "analysis/mv_cost.h"
 #include "analysis/mv_pred.h"
 
 namespace h264 {

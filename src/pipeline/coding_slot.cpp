@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "pipeline/borders.h"
 #include "pipeline/weights.h"
 
 namespace h264 {

@@ -1,7 +1,5 @@
 #include "pipeline/enc_queue.h"
 
-#include <algorithm>
-
 #include "pipeline/inque/queue_config.h"
 #include "runtime/clock.h"
 #include "runtime/cpu.h"

@@ -1,7 +1,6 @@
 #include "pipeline/slice_jobs.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "analysis/analysis.h"
 #include "analysis/prefetch.h"

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <chrono>
 #include <system_error>
+#include <thread>
 #include <utility>
 
 #include "runtime/linger.h"

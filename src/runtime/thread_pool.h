@@ -3,9 +3,7 @@
 // A task must never wait for work that nobody has started: it may be running on the only worker.
 #pragma once
 
-#include <condition_variable>
 #include <mutex>
-#include <thread>
 
 #include "runtime/host.h"
 #include "runtime/semaphore.h"

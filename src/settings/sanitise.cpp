@@ -1,7 +1,6 @@
 #include "settings/sanitise.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "settings/levels.h"
 #include "settings/performance.h"

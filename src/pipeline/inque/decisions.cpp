@@ -1,7 +1,5 @@
 #include "pipeline/inque/decisions.h"
 
-#include <algorithm>
-
 namespace h264 {
 namespace {
 

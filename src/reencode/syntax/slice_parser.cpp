@@ -1,6 +1,5 @@
 #include "reencode/syntax/slice_parser.h"
 
-#include <algorithm>
 #include <bit>
 
 #include "settings/levels.h"

@@ -1,7 +1,5 @@
 // Restrictions that several classes of presets share.
-#include <algorithm>
 #include <cstdio>
-#include <iterator>
 
 #include "settings/levels.h"
 #include "settings/presets/preset.h"

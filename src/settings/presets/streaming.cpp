@@ -1,7 +1,6 @@
 // Presets for streaming over HTTP: a free choice of formats, and groups of pictures that a player can enter.
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 
 #include "settings/presets/makers.h"
 

@@ -2,7 +2,6 @@
 // of writing. Both take the same calls, so that syntax is written once for either.
 #pragma once
 
-#include <array>
 #include <bit>
 
 #include "runtime/types.h"

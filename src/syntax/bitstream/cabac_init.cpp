@@ -1,5 +1,6 @@
 // Initial states of the contexts.
 #include <algorithm>
+#include <array>
 
 #include "syntax/bitstream/cabac.h"
 

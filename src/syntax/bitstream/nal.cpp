@@ -1,6 +1,5 @@
 #include "syntax/bitstream/nal.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "syntax/bitstream/bit_writer.h"
