@@ -60,8 +60,10 @@ void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i3
   if (order_count < 0 && poc_offset_ == 0)
     poc_offset_ = static_cast<i32>(std::min(-i64{order_count}, kFarthest));
   frame.poc_offset = poc_offset_;
-  frame.display_lead = static_cast<i32>(
-      std::clamp(fields_from_start(order_count) - *fields_since_base_, -kFarthest, kFarthest));
+  // Those of type 2 are shown as they come, though their counts may rise unevenly.
+  if (slice.sps->pic_order_cnt_type != 2)
+    frame.display_lead = static_cast<i32>(
+        std::clamp(fields_from_start(order_count) - *fields_since_base_, -kFarthest, kFarthest));
   frame.reordering = reordering_ = std::max(reordering_, -frame.display_lead - frame.leading_fields);
 }
 

@@ -59,5 +59,27 @@ TEST(FramesInDisplayOrder, CountsMayRiseBy1Or2) {
   }
 }
 
+// Those that nothing refers to take the frame_num of the next reference: their counts lie closer together.
+TEST(FramesInDisplayOrder, CountsByFrameNumNeedNotRiseEvenly) {
+  SpsValues sps{};
+  sps.frame_mbs_only_flag = 1;
+  sps.pic_order_cnt_type = 2;
+  const PpsRecord pps{};
+  FrameDescriber describer;
+  i32 frame_num = 0;
+  for (i32 i = 0; i < 9; ++i) {
+    const bool reference = i % 3 != 2;
+    ReencodeSliceHeader header{};
+    header.sps = &sps;
+    header.pps = &pps;
+    header.nal = {reference, i ? kNalSlice : kNalIdrSlice};
+    header.frame_num = frame_num;
+    frame_num += reference;
+    ReencodedFrame frame;
+    describer.add_picture({{}, header, nullptr, SlicePlace::kNewPicture, i, 0}, frame);
+    EXPECT_EQ(frame.display_lead, 0) << "picture " << i;
+  }
+}
+
 }  // namespace
 }  // namespace h264
