@@ -87,6 +87,7 @@ void Clip::open(const std::string& name) {
   if (std::strncmp(line, "YUV4MPEG2 ", 10) != 0)
     throw Failure("the input is no Y4M clip. If it is a film, have ffmpeg unpack it:" +
                   ffmpeg_line(name, "-strict -1"));
+  std::string range;
   for (char* token = std::strtok(line + 10, " \n"); token; token = std::strtok(nullptr, " \n")) {
     const char* value = token + 1;
     switch (token[0]) {
@@ -112,12 +113,14 @@ void Clip::open(const std::string& name) {
         read_colour(*this, value);
         break;
       case 'X':
-        full_range |= std::strcmp(value, "COLORRANGE=FULL") == 0;
+        if (std::strncmp(value, "COLORRANGE=", 11) == 0) range = value + 11;
         break;
       default:
         break;
     }
   }
+  // ffmpeg writes and reads grey pictures in full range, unless told otherwise.
+  full_range = sampling.across ? range == "FULL" : range != "LIMITED";
   const std::string size = "the input's size " + std::to_string(width) + "x" + std::to_string(height);
   if (width < 2 || height < 2 || width > kMaxSize || height > kMaxSize)
     throw Failure(size + " isn't supported: sides from 2 to " + std::to_string(kMaxSize) + " are");
