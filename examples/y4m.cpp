@@ -78,7 +78,9 @@ void Clip::open(const std::string& name) {
   file = open_input(name);
   constexpr int kMaxAspect = 65535;
   char line[512];
-  if (!std::fgets(line, sizeof line, file))
+  const bool has_line = std::fgets(line, sizeof line, file);
+  if (std::ferror(file)) throw Failure(std::string("the input can't be read: ") + std::strerror(errno));
+  if (!has_line)
     throw Failure(
         "the input is empty. If ffmpeg refused a film's pixel format, have it convert the pictures:" +
         ffmpeg_line("-", kConvert) +
