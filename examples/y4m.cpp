@@ -20,7 +20,8 @@ uint32_t fourcc(const char* text) {
   return code;
 }
 
-void read_colour(Clip& clip, std::string colour) {
+// False for a format that isn't supported.
+bool read_colour(Clip& clip, std::string colour) {
   if (colour == "420jpeg" || colour == "420mpeg2" || colour == "420paldv") colour = "420";
   for (const Sampling& sampling : kSamplings)
     for (int depth = 8; depth <= (sampling.deep ? 16 : 8); ++depth) {
@@ -28,10 +29,9 @@ void read_colour(Clip& clip, std::string colour) {
       if (colour != sampling.name + bits) continue;
       clip.sampling = sampling;
       clip.depth = depth;
-      return;
+      return true;
     }
-  throw Failure("the input's colour format C" + colour +
-                " isn't supported: 4:2:0, 4:2:2, 4:4:4 and mono with 8 to 16 bits are, and 4:1:1");
+  return false;
 }
 
 int read_size(const char* text) {
@@ -112,7 +112,10 @@ void Clip::open(const std::string& name) {
         top_field_first = *value != 'b';
         break;
       case 'C':
-        read_colour(*this, value);
+        if (!read_colour(*this, value))
+          throw Failure(std::string("the input's colour format C") + value +
+                        " isn't supported: 4:2:0, 4:2:2, 4:4:4 and mono with 8 to 16 bits are, and 4:1:1. " +
+                        "Have ffmpeg convert it:" + ffmpeg_line(name, kConvert));
         break;
       case 'X':
         if (std::strncmp(value, "COLORRANGE=", 11) == 0) range = value + 11;
