@@ -265,12 +265,24 @@ Failure wrong_rate(const Request& request, double taken) {
   return Failure(request.preset_name() + text);
 }
 
+// The way out for a picture that is too large at any rate.
+std::string advise_size(Request request) {
+  for (int halvings = 0; halvings < 3; ++halvings) {
+    request.width = request.width / 4 * 2;
+    request.height = request.height / 4 * 2;
+    if (find_rate(request) != 0)
+      return ": the picture is too large. Have it scaled, with --set def_horizontal_size=" +
+             std::to_string(request.width) + " --set def_vertical_size=" + std::to_string(request.height);
+  }
+  return "";
+}
+
 OutVideoSettings fill_preset(const Request& request) {
   const char* name = "";
   const auto settings = request.fill(resources, &name);
   if (!settings) {
     if (const double rate = find_rate(request)) throw wrong_rate(request, rate);
-    throw Failure(request.preset_name() + " can't be used for this clip");
+    throw Failure(request.preset_name() + " can't be used for this clip" + advise_size(request));
   }
   if (settings->video_type != request.preset)
     throw Failure("there is no " + request.preset_name() + ", see --list-presets");
