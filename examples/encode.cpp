@@ -322,6 +322,14 @@ void tell_false_claims(const OutVideoSettings& s, int colours) {
                is_full ? "video" : "full", is_full ? "full" : "video");
 }
 
+// Players cut interlaced 4:2:0 by multiples of 4 lines alone.
+void tell_added_lines(const OutVideoSettings& s) {
+  if (s.interlace_mode == kProgressive || s.chroma_format != kChroma420 || s.def_vertical_size % 4 == 0)
+    return;
+  print_line("The stream shows %d lines, the last one repeated: interlaced 4:2:0 takes a multiple of 4",
+             s.def_vertical_size + 2);
+}
+
 // The stream comes as near to the clip as the preset allows, unless the options say otherwise.
 OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   Request request(options, clip);
@@ -343,7 +351,10 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
   const int colours = options.sets("matrix_coefficients") ? 0 : colours_to_name(settings, clip);
   if (colours) name_colours(settings, colours);
   apply_fields(settings, options.fields);
-  if (!options.quiet) tell_false_claims(settings, colours);
+  if (!options.quiet) {
+    tell_false_claims(settings, colours);
+    tell_added_lines(settings);
+  }
   // Some presets change the rate in silence. A frame_rate is only read to two decimals.
   const double tolerance = options.sets("frame_rate") ? 0.01 : 1e-5 * request.rate;
   if (std::abs(rate_of(settings) - request.rate) > tolerance) throw wrong_rate(request, rate_of(settings));
