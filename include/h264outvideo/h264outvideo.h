@@ -441,7 +441,8 @@ typedef struct EncoderHandle EncoderHandle;
  * lists them all. An id that isn't in use gives preset 0, as settings->video_type tells. `interlace_mode` as
  * in the settings; `name`, or null, takes the preset's name, a constant.
  *
- * Returns 1 when it fails, also for a frame rate that the preset doesn't have; else 0, or 4 when the preset
+ * Returns 1 when it fails, also for a frame rate that the preset doesn't have, and, without an error line,
+ * for pictures beyond level 5.2: larger than 4096x2304, or too many a second. Else 0, or 4 when the preset
  * demands another size or interlace_mode. But not every change gives 4: read the size, interlace_mode and
  * frame_rate that the record holds. */
 H264_EXPORT int32_t h264OutVideoDefaultSettings(int32_t video_type, int32_t width, int32_t height,

@@ -30,11 +30,13 @@ typedef struct OutVideoSettings {
   int32_t reordering_delay;
   uint8_t reserved_010[4];
   /* 0 progressive, 1 field pictures, 2 MBAFF. Only 1 keeps the fields of the input apart when it is scaled or
-     its chroma resampled. Outside the levels 2.1 to 4.1 the check sets it to 0. */
+     its chroma resampled. Outside the levels 2.1 to 4.1 the check sets it to 0. For pictures of less than
+     397 macroblocks (352x288 has 396) or more than 8192 it does so too, or refuses it. */
   int32_t interlace_mode;
   /* Width of the coded pictures, in pixels; even. Input of another size is scaled to it. */
   int32_t def_horizontal_size;
-  /* Height of the coded frames, in lines; even. */
+  /* Height of the coded frames, in lines; even. Interlaced 4:2:0 is shown with a multiple of 4: the last line
+     is repeated for it. */
   int32_t def_vertical_size;
   /* Frames per second; 14.99, 23.976, 29.97 and 59.94 are the rates with 1001. The defaults cut other rates
      to two decimals: for an exact fraction set this again, with time_scale and num_units_in_tick. A few, such
