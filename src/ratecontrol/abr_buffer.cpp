@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "ratecontrol/abr_rc.h"
-#include "ratecontrol/scale.h"
 
 namespace h264 {
 namespace {
@@ -125,9 +124,7 @@ void ABR_RC::CheckUnderflowAtMaxQp(double scale) {
     underflow_ = emergency_at_max_;
     return;
   }
-  const EncSettings& s = settings();
-  const double limited = std::clamp(scale, min_scale_[t], max_scale_[t]);
-  if (static_cast<int>(scale_to_qp(limited) + 0.5) < s.QuantMax) return;
+  if (static_cast<int>(scale_to_qp(limits_.limit(t, scale)) + 0.5) < settings().QuantMax) return;
   emergency_at_max_ = false;
 
   const double arriving = hrd_.GetBitRate() * record_.duration / hrd_.GetTickRate();  // in a picture's time
@@ -136,7 +133,7 @@ void ABR_RC::CheckUnderflowAtMaxQp(double scale) {
                  arriving * ahead_.b_count - ahead_.b_bits / divisor;
   if (level > 0) {
     const int next = ahead_.anchor_type;
-    const double next_scale = std::max(kLeastScale, std::clamp(scale, min_scale_[next], max_scale_[next]));
+    const double next_scale = std::max(kLeastScale, limits_.limit(next, scale));
     level += arriving - ahead_.anchor_complexity * average_bits_per_scale_[kPictureP] * kPFactor /
                             kTypeFactor[next] / next_scale;
   }

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "ratecontrol/abr_rc.h"
-#include "ratecontrol/scale.h"
 
 namespace h264 {
 

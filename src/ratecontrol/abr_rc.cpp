@@ -4,8 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "ratecontrol/scale.h"
-
 namespace h264 {
 namespace {
 
@@ -32,11 +30,9 @@ void ABR_RC::Init(const CodingContext& coding) {
   intra_bias_ = s.PulseReduction ? 0.25 + 0.03 * s.PulseReduction : 0;
   set_target_sizes(bits_per_tick_, gop_length_, double(hrd_.GetCpbSize()));
   const int lookahead = static_cast<int>(s.EncodingBuffering * tick_rate);
-  for (int t = 0; t < 4; ++t) {
+  for (int t = 0; t < 4; ++t)
     sample_window_[t] = t == kPictureI ? std::max(4, lookahead / gop_length_ / 2) : 8;
-    min_scale_[t] = qp_to_scale(t, s.QuantMin);
-    max_scale_[t] = qp_to_scale(t, s.QuantMax);
-  }
+  limits_ = {s.QuantMin, s.QuantMax};
   if (initialised_) {
     // The model's past now counts as if it had been coded for the new rate.
     model_target_bits_ *= bits_per_tick_ / old_rate;
@@ -80,10 +76,8 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
     underflow_ = false;
     scale = pass_ >= kSecondPass ? TwoPassScale() : OnePassScale(c);
   }
-  scale_ = last_scale_[t] = std::clamp(scale, min_scale_[t], max_scale_[t]);
-  const EncSettings& s = settings();
-  const int qp = std::clamp(static_cast<int>(scale_to_qp(scale_) + 0.5), s.QuantMin, s.QuantMax);
-  return record_.qp = forced ? c.qp : qp;
+  scale_ = last_scale_[t] = limits_.limit(t, scale);
+  return record_.qp = forced ? c.qp : limits_.to_qp(scale_);
 }
 
 // More pictures than the first pass had, or a new rate: the rest is coded in one pass. Its model starts from

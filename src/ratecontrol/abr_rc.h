@@ -7,6 +7,7 @@
 
 #include "ratecontrol/rate_control.h"
 #include "ratecontrol/rate_plan.h"
+#include "ratecontrol/scale.h"
 #include "ratecontrol/stats_file.h"
 
 namespace h264 {
@@ -86,7 +87,7 @@ class ABR_RC final : public RateControl {
   i32 gop_length_ = 0;
   i32 sample_window_[4] = {};
   double bits_per_tick_ = 0, max_bits_per_tick_ = 0;
-  double min_scale_[4] = {}, max_scale_[4] = {};
+  QuantiserLimits limits_;
   double intra_bias_ = 0;
 
   // The course of the stream.

@@ -22,8 +22,7 @@ double ABR_RC::TwoPassScale() const {
   const double full = hrd_.IsEnabled() ? hrd_.GetFullnessRatio() : 0.5;
   const double least = full < 0.1 ? 1.0 : full < 0.3 ? 1 - full : 0.3;
   const double most = full < 0.1 ? 3.0 : 3 - full;
-  const double scale = std::clamp(p.scale * std::clamp(gain * deviation / balance + 1, least, most),
-                                  min_scale_[t], max_scale_[t]);
+  const double scale = limits_.limit(t, p.scale * std::clamp(gain * deviation / balance + 1, least, most));
   return plan_->FitToBuffer(plan_index_, scale, record_, {hrd_, last_scale_[kPictureP], last_i_number_});
 }
 

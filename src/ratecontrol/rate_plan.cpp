@@ -36,10 +36,7 @@ class Planner {
   Planner(RatePlan& plan, const CodingContext& coding, const HRD_State& hrd)
       : plan_(plan), pictures_(plan.entries), relative_(plan.entries.get_allocator().pair), hrd_(hrd) {
     frame_mbs_ = std::max(coding.mb_width() * coding.mb_height(), 1);
-    for (int t = 0; t < 4; ++t) {
-      min_scale_[t] = qp_to_scale(t, coding.settings->QuantMin);
-      max_scale_[t] = qp_to_scale(t, coding.settings->QuantMax);
-    }
+    limits_ = {coding.settings->QuantMin, coding.settings->QuantMax};
     steady_rate_ = hrd.IsEnabled() && hrd.IsCbr();
     tight_ = !steady_rate_ && coding.settings->rate_mode() == RateMode::Vbr &&
              double(hrd.GetBitRate()) < 1.1 * hrd.GetAverageBitRate();
@@ -255,7 +252,7 @@ class Planner {
   }
 
   void SetScale(PlannedPicture& p, double scale) const {
-    p.scale = std::clamp(scale, min_scale_[p.record.type], max_scale_[p.record.type]);
+    p.scale = limits_.limit(p.record.type, scale);
     p.bits = p.BitsAt(p.scale);
   }
 
@@ -264,7 +261,7 @@ class Planner {
   HostVector<double> relative_;  // scales, by picture
   const HRD_State& hrd_;
   i32 frame_mbs_ = 1;
-  double min_scale_[4] = {}, max_scale_[4] = {};  // by picture type
+  QuantiserLimits limits_;
   bool steady_rate_ = false;
   bool tight_ = false;  // the largest rate is hardly above the average
   double target_ = 1;   // bits

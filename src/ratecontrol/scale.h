@@ -29,4 +29,23 @@ inline double qp_to_scale(int type, double qp) { return std::exp2((qp - 12) / 6)
 // In units of P pictures, whatever the type.
 inline double scale_to_qp(double scale) { return 6 * std::log2(scale / kPFactor) + 12; }
 
+// What the settings allow rate control to choose.
+class QuantiserLimits {
+ public:
+  QuantiserLimits() = default;
+  QuantiserLimits(int lowest, int highest) : lowest_(lowest), highest_(highest) {
+    for (int t = 0; t < 5; ++t)
+      min_scale_[t] = qp_to_scale(t, lowest), max_scale_[t] = qp_to_scale(t, highest);
+  }
+
+  double limit(int type, double scale) const { return std::clamp(scale, min_scale_[type], max_scale_[type]); }
+  int to_qp(double scale) const {
+    return std::clamp(static_cast<int>(scale_to_qp(scale) + 0.5), lowest_, highest_);
+  }
+
+ private:
+  int lowest_ = 0, highest_ = 0;
+  double min_scale_[5] = {}, max_scale_[5] = {};  // by picture type
+};
+
 }  // namespace h264

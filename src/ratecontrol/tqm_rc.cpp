@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "ratecontrol/scale.h"
-
 namespace h264 {
 namespace {
 
@@ -28,11 +26,8 @@ void TQM_RC::Init(const CodingContext& coding) {
   i_offset_ = std::max(0.0, 6 * std::log2(qp_ratio(s.QuantI, s.QuantP)) - 1);
   i_factor_ = std::clamp(0.15 * gop_length_, 1.0, 1.4);
   b_ratio_ = qp_ratio(s.QuantP, s.QuantB);
-  for (int t = 0; t < 5; ++t) {
-    min_scale_[t] = qp_to_scale(t, s.QuantMin);
-    max_scale_[t] = qp_to_scale(t, s.QuantMax);
-    reference_scale_[t] = qp_to_scale(t, s.QuantP);
-  }
+  limits_ = {s.QuantMin, s.QuantMax};
+  for (int t = 0; t < 5; ++t) reference_scale_[t] = qp_to_scale(t, s.QuantP);
 }
 
 int TQM_RC::BeginPicture(EncFrameContext& c, bool) {
@@ -49,10 +44,8 @@ int TQM_RC::BeginPicture(EncFrameContext& c, bool) {
     const double bits = bits_per_scale_[t] * complexity_ / std::max(kLeastScale, scale);
     scale = hrd_.AdjustTargetBits(scale, bits, t, kOnlyPass, 0, false);
   }
-  scale = std::clamp(scale, min_scale_[t], max_scale_[t]);
-  last_scale_[t] = reference_scale_[t] = scale;
-  const EncSettings& s = settings();
-  return record_.qp = std::clamp(static_cast<int>(scale_to_qp(scale) + 0.5), s.QuantMin, s.QuantMax);
+  last_scale_[t] = reference_scale_[t] = limits_.limit(t, scale);
+  return record_.qp = limits_.to_qp(last_scale_[t]);
 }
 
 void TQM_RC::EstimateFirstScale() {

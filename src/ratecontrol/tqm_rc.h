@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ratecontrol/rate_control.h"
+#include "ratecontrol/scale.h"
 
 namespace h264 {
 
@@ -22,7 +23,7 @@ class TQM_RC final : public RateControl {
 
   // From the settings.
   double bits_per_tick_ = 0;
-  double min_scale_[5] = {}, max_scale_[5] = {};
+  QuantiserLimits limits_;
   double model_constant_ = 1;
   double i_offset_ = 0, i_factor_ = 1, b_ratio_ = 1;
   i32 gop_length_ = 0;
