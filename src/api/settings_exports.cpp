@@ -53,7 +53,10 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
   if (!handle || !settings) return 1;
   auto [current, format, links] = handle->encoder.GetAskedSettings();
   EncSettings update = current;
-  if (!convert_public_settings(*settings, update)) return 1;
+  OutVideoSettings asked = *settings;
+  snap_frame_rate(asked);
+  asked.video_pulldown_flag = current.PulldownMode;  // can't change, and the offset is counted by it
+  if (!convert_public_settings(asked, update)) return 1;
   merge_settings_update(update, current);
   if (!handle->encoder.CanReachRate(current, format)) return 1;
   if (current.WriteSettingsInfo && !handle->config_module.loaded()) {

@@ -322,6 +322,33 @@ TEST(Update, NamesTheHighestFrameRate) {
   }
 }
 
+// Pulldown can't change in a session, and one-segment streams have their own frame rates.
+TEST(Update, LeavesTimesAsTheyAre) {
+  constexpr int kOneSegment = 16;
+  const struct {
+    int preset;
+    Clip clip;
+    test_host::Fields fields;
+  } cases[] = {{kHigh, {}, {{"video_pulldown_flag", 8}}},
+               {kOneSegment,
+                {.width = 320, .height = 180, .rate = 15000 / 1001.0},
+                {{"frame_rate", 15}, {"time_scale", 15}, {"num_units_in_tick", 1}}}};
+  for (const auto& [preset, clip, fields] : cases) {
+    SCOPED_TRACE(fields[0].first);
+    OutVideoSettings settings = test_host::preset_settings(preset, clip);
+    settings.timestamp_offset = 100;
+    Host host(settings, clip);
+    for (const auto& [name, value] : fields) test_host::set_field(settings, name, value);
+    ASSERT_EQ(host.init(), 0);
+    host.put_frames(3);
+    EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+    EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
+    host.put_frames(1);
+    EXPECT_EQ(host.done(), 0);
+    EXPECT_NEAR(double(host.sink.units.back().timestamps().pts), 104 * 27e6 / clip.rate, 1);
+  }
+}
+
 TEST(Update, ReachesTheNextSession) {
   const Clip clip;
   const auto with_cabac = [&](int cabac) {
