@@ -62,14 +62,13 @@ void DecodingClock::Insert(i64 pts) {
   *place = pts;
 }
 
-// How many frames have overtaken another, or will have when the earliest gap is filled. What is wider than
-// any reordering is a jump of the host's.
+// How many frames have overtaken another, or will have when the earliest gap is filled. A pause of the host's
+// looks the same, however long: frames from before it may still come.
 i32 DecodingClock::DepthSeen(i64 pts, i64 frame) {
   const auto later = std::count_if(shown_.begin(), shown_.end(), [&](i64 other) { return other > pts; });
   overtaken_ = std::max(overtaken_, static_cast<i32>(later));
-  const auto is_gap = [&](i64 step) { return step > frame && step <= (kDeepest + 1) * frame; };
   i32 ahead = kDeepest;
-  while (ahead > 0 && !is_gap(shown_[ahead - 1] - shown_[ahead])) --ahead;
+  while (ahead > 0 && shown_[ahead - 1] - shown_[ahead] <= frame) --ahead;
   return std::max(overtaken_, ahead);
 }
 
@@ -78,9 +77,9 @@ i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr, bool comp
   i32 depth = std::max(reordering_depth(s), compressed ? overtaken_ : 0);
   if (time.pts <= dts_) dts_ = kNever;  // the host's clock was set back
   if (dts_ == kNever || (idr && !s.LeadingBFrames)) {
-    // By its counts, which tell of frames that lead it.
+    // By its counts, which tell of frames that lead it, unless compressed input has times of its own.
     i64 start = std::min(time.pts, time.dts + (display_delay(s) + 1) / 2 * frame);
-    if (start <= dts_) start = time.pts;
+    if (start <= dts_ || (compressed && time.pts - start > kDeepest * frame)) start = time.pts;
     BeginSequence(start, time.pts, std::min(frame, (start - dts_) / (depth + 1)));
   } else {
     Insert(time.pts);

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace {
 
 using namespace h264;
@@ -20,6 +22,7 @@ class CompressedOrder : public testing::TestWithParam<Order> {};
 // The settings know of no B pictures, or of too few.
 TEST_P(CompressedOrder, ShowsInItsTimes) {
   const std::vector<int>& places = GetParam().places;
+  const i64 length = *std::max_element(places.begin(), places.end());
   for (const int b_pictures : {0, 2}) {
     EncSettings s{};
     s.TimeScale = 25;
@@ -29,7 +32,7 @@ TEST_P(CompressedOrder, ShowsInItsTimes) {
     i64 last = INT64_MIN / 2;
     for (i64 i = 0; i <= 64; ++i) {  // an IDR picture before the first group
       const i64 group = (i - 1) / i64(places.size()), in_group = (i - 1) % i64(places.size());
-      const i64 place = i ? group * i64(places.size()) + places[in_group] : 0;
+      const i64 place = i ? group * length + places[in_group] : 0;
       const TimePair time = {(i - reordering_depth(s)) * kFrame, place * kFrame};
       const i64 dts = clock.Next(s, time, i == 0, true);
       EXPECT_GE(dts, last + kMuxerTick) << b_pictures << " B pictures, frame " << i;
@@ -42,12 +45,14 @@ TEST_P(CompressedOrder, ShowsInItsTimes) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Groups, CompressedOrder,
-                         testing::Values(Order{"Plain", {1}}, Order{"OneB", {2, 1}}, Order{"TwoB", {3, 1, 2}},
-                                         Order{"Pyramid", {4, 2, 1, 3}}, Order{"Backwards", {5, 4, 3, 2, 1}},
-                                         Order{"DeepPyramid", {8, 4, 2, 1, 3, 6, 5, 7}},
-                                         Order{"TwoAhead", {3, 6, 1, 2, 4, 5}},
-                                         Order{"Layers", {8, 4, 2, 6, 1, 3, 5, 7}}),
-                         [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(
+    Groups, CompressedOrder,
+    testing::Values(Order{"Plain", {1}}, Order{"OneB", {2, 1}}, Order{"TwoB", {3, 1, 2}},
+                    Order{"Pyramid", {4, 2, 1, 3}}, Order{"Backwards", {5, 4, 3, 2, 1}},
+                    Order{"DeepPyramid", {8, 4, 2, 1, 3, 6, 5, 7}}, Order{"TwoAhead", {3, 6, 1, 2, 4, 5}},
+                    Order{"Layers", {8, 4, 2, 6, 1, 3, 5, 7}},
+                    Order{"WithGaps", {19, 9, 4, 2, 1, 3, 7, 6, 8, 14, 12, 10, 13, 16, 15, 18}},
+                    Order{"WithAPause", {108, 104, 102, 1, 103, 106, 105, 107}}),
+    [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace
