@@ -74,7 +74,7 @@ void EncodingSession::PreviewCompressed(const FrameDescriptor& frame) {
 }
 
 // The input queue copies a list: this one has the host's records, and behind them those of the stream.
-int EncodingSession::QueueWithExtractedSei(FrameDescriptor frame) {
+int EncodingSession::QueueWithExtractedSei(FrameDescriptor frame) try {
   HostVector<UserDataRecord> list(allocator_);
   for (const UserDataRecord* record = frame.frame_user_data; record; record = record->next)
     list.push_back(*record);
@@ -86,6 +86,8 @@ int EncodingSession::QueueWithExtractedSei(FrameDescriptor frame) {
   for (size_t i = 1; i < list.size(); ++i) list[i - 1].next = &list[i];
   frame.frame_user_data = list.empty() ? nullptr : list.data();
   return source_->PutFrame(frame);
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 // ---- Out -------------------------------------------------------------------------------------------
@@ -132,7 +134,6 @@ bool EncodingSession::reencode_output_access_unit(const ReencodedFrame& frame) {
   u.data = frame.bytes.data();
   u.size = static_cast<i32>(frame.bytes.size());
   if (frame.picture_count) {
-    statistics_.CountFrame();
     u.coding_number = reencode_report_picture(frame, 0) + current().PicNumOffset;
     if (frame.picture_count == 2) reencode_report_picture(frame, 1);
     u.display_number = u.coding_number + frame.display_lead + frame.poc_offset;
@@ -143,6 +144,7 @@ bool EncodingSession::reencode_output_access_unit(const ReencodedFrame& frame) {
     u.compressed = true;
     // A piece of a frame whose beginning is missing has no number of its own.
     const i64 dropped = std::max<i64>(frame.number - std::exchange(last_compressed_, frame.number) - 1, 0);
+    statistics_.CountFrames(1 + dropped);
     u.dts = next_dts_ + kFrameFields * dropped;
     next_dts_ = u.dts + kFrameFields;
     compressed_end_ = std::max({u.pts, u.dts, compressed_end_.value_or(u.dts)});

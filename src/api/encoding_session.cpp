@@ -116,10 +116,11 @@ void EncodingSession::Flush() {
 void EncodingSession::ResetQueue() { queue_.ResetCounters(statistics_.frames_coded()); }
 
 int EncodingSession::PutFrame(const FrameDescriptor& frame) {
-  statistics_.CountFrame();
+  statistics_.CountFrames(1);  // at once: its record may go out before this returns
   const int result =
       frame.side_info && !frame.precoded ? QueueWithExtractedSei(frame) : source_->PutFrame(frame);
   begun_ |= result == 0;
+  if (result != 0) statistics_.CountFrames(-1);  // chapters go by this number
   return result;
 }
 

@@ -14,9 +14,9 @@ void SessionStatistics::Begin() {
   start_time_ = read_time_counter(s.PreciseTimeMeasurement);
 }
 
-void SessionStatistics::CountFrame() {
+void SessionStatistics::CountFrames(i64 change) {
   const std::lock_guard lock(mutex_);
-  ++figures_.frames_received;
+  figures_.frames_received += static_cast<u32>(change);
 }
 
 void SessionStatistics::ChangeClock(double change) {

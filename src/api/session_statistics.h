@@ -16,7 +16,7 @@ class SessionStatistics {
       : coding_(coding), allocator_(allocator) {}
 
   void Begin();
-  void CountFrame();  // that the host has put
+  void CountFrames(i64 change);  // that the host has put; -1 for one that was refused after all
   void CountPicture(const EncFrameContext& c, int pictures_at_once);
   void MeasureQuality(const EncFrameContext& c);  // of the picture counted last
   void ChangeClock(double change);                // an old tick in new ones

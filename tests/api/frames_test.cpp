@@ -43,7 +43,13 @@ TEST(Frames, BecomeKeyPicturesOnDemand) {
   const ChapterEntry chapters[] = {
       {17, H264_CHAPTER_SECOND_CODE}, {9, 0}, {23, H264_CHAPTER_SCENE_CUT}, {H264_CHAPTERS_END, 0}};
   ASSERT_EQ(host.init(H264_INIT_CHAPTERS, {reinterpret_cast<uintptr_t>(chapters)}), 0);
-  for (int i = 0; i < 30; ++i) EXPECT_EQ(host.put(i == 5 ? H264_FRAME_FORCE_KEY_PICTURE : 0), 0);
+  for (int i = 0; i < 30; ++i) {
+    EXPECT_EQ(host.put(i == 5 ? H264_FRAME_FORCE_KEY_PICTURE : 0), 0);
+    // One whose rows don't fit its stride is refused, and doesn't count.
+    EXPECT_EQ(h264OutVideoPutFrame(host.encoder, clip.frame(0).data(), clip.stride() / 2, clip.width,
+                                   clip.height, clip.fourcc(), 0, nullptr),
+              1);
+  }
   EXPECT_EQ(host.done(), 0);
   EXPECT_EQ(referee::check(host.sink.stream, host.recon()), "");
   const KeyPictures keys = key_pictures(host);

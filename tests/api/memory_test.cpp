@@ -175,7 +175,8 @@ TEST(Memory, MissingForAConversionCostsOnlyItsPicture) {
   t_countdown = 0;
   EXPECT_GT(refused, 20);
   EXPECT_EQ(host.done(), 0);
-  EXPECT_EQ(host.sink.units.size(), 2u);
+  ASSERT_EQ(host.sink.units.size(), 2u);
+  EXPECT_EQ(host.sink.units[0].get<AuxStatisticsInfo>(H264_AUX_STATISTICS).frames_received, 1u);
 }
 
 // Both previews need a buffer and a plan, the second one tables too. They come marked by an earlier fill.
