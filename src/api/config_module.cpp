@@ -1,5 +1,9 @@
 #include "api/config_module.h"
 
+#include "settings/host_calls.h"
+#include "settings/host_mapping.h"
+#include "settings/sanitise.h"
+
 namespace h264 {
 namespace {
 
@@ -12,19 +16,26 @@ using DescribeSettings = int (*)(const OutVideoSettings* settings, u8* block, i3
 
 }  // namespace
 
-ConfigResult load_settings_info(EncoderHandle& handle, const OutVideoSettings& settings) {
-  if (!handle.config_module.Load(module_folder() + "tw_avcsettings")) return ConfigResult::NoModule;
-  const auto entry = reinterpret_cast<ModuleEntry>(handle.config_module.GetSymbol("AVCConfigGetAPIExt"));
+ConfigResult load_settings_info(EncoderHandle& handle, const EncSettings& settings,
+                                const PictureFormat& format, OutVideoSettings shown) {
+  ModuleLoader& module = handle.config_module;
+  if (!module.loaded() && !module.Load(module_folder() + "tw_avcsettings")) return ConfigResult::NoModule;
+  const auto entry = reinterpret_cast<ModuleEntry>(module.GetSymbol("AVCConfigGetAPIExt"));
   if (!entry) {
     debug_output_printf("failed to load avc config module.");
-    handle.config_module.Unload();
+    module.Unload();
     return ConfigResult::NoModule;
   }
   const auto describe = reinterpret_cast<DescribeSettings>(entry(kParameterSetId));
   if (!describe) return ConfigResult::NoDescription;
   AlignedBuffer<u8> block;
   if (!block.allocate(kBlockSize, handle.printers.allocator())) return ConfigResult::NoMemory;
-  OutVideoSettings shown = settings;
+  // What the encoder corrects is told as it will be, but rates and the like in the host's round numbers.
+  EncSettings told = settings;
+  if (prepare_settings(told, format)) merge_settings_update(settings, told);
+  convert_internal_settings(told, shown);
+  shown.def_horizontal_size = format.Width;
+  shown.def_vertical_size = format.Height;
   i32 size = 0;
   describe(&shown, block.data(), &size);
   return handle.encoder.SetConfigData(block.data(), size) == 2 ? ConfigResult::NoMemory : ConfigResult::Done;

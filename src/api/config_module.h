@@ -7,7 +7,9 @@ namespace h264 {
 
 enum class ConfigResult { Done, NoModule, NoDescription, NoMemory };
 
-// Loads the module, has it describe the settings and hands the block to the encoder.
-ConfigResult load_settings_info(EncoderHandle& handle, const OutVideoSettings& settings);
+// Loads the module unless it is there, has it describe the settings and hands the block to the encoder.
+// `shown` is the host's record of them.
+ConfigResult load_settings_info(EncoderHandle& handle, const EncSettings& settings,
+                                const PictureFormat& format, OutVideoSettings shown);
 
 }  // namespace h264

@@ -57,7 +57,7 @@ bool prepare_settings(EncoderHandle& handle, HostResourceCallback get_rc, const 
   if (!convert_public_settings(checked, handle.settings)) return false;
 
   if (handle.settings.WriteSettingsInfo) {
-    const ConfigResult result = load_settings_info(handle, checked);
+    const ConfigResult result = load_settings_info(handle, handle.settings, handle.format, checked);
     if (result == ConfigResult::NoMemory) return false;
     if (result == ConfigResult::NoModule) handle.printers.wrn_printf("Failed to load config library.");
     if (result == ConfigResult::NoDescription) handle.printers.wrn_printf("TWAPI_GetParamSet failed.");

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "api/config_module.h"
+#include "api/settings_state.h"
 #include "settings/host_calls.h"
 #include "settings/host_mapping.h"
 #include "settings/presets/preset.h"
@@ -52,6 +53,7 @@ int32_t h264OutVideoConfigureFromHeaders(HostResourceCallback get_rc, const uint
 int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings) try {
   if (!handle || !settings) return 1;
   auto [current, format, links] = handle->encoder.GetAskedSettings();
+  const EncSettings before = current;
   EncSettings update = current;
   OutVideoSettings asked = *settings;
   snap_frame_rate(asked);
@@ -59,12 +61,10 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
   if (!convert_public_settings(asked, update)) return 1;
   merge_settings_update(update, current);
   if (!handle->encoder.CanReachRate(current, format)) return 1;
-  if (current.WriteSettingsInfo && !handle->config_module.loaded()) {
-    OutVideoSettings shown = *settings;
-    convert_internal_settings(current, shown);
-    shown.def_horizontal_size = format.Width;
-    shown.def_vertical_size = format.Height;
-    if (load_settings_info(*handle, shown) == ConfigResult::NoModule) {
+  if (current.WriteSettingsInfo) {
+    EncSettings taken = current;
+    if (handle->encoder.HasBegun()) keep_rate_mode(before, taken);
+    if (load_settings_info(*handle, taken, format, *settings) == ConfigResult::NoModule) {
       handle->printers.dbg_printf(handle, 1, "Config library failed.");
       current.WriteSettingsInfo = 0;
     }

@@ -50,17 +50,6 @@ void fill_rd_lambda(i32 lambda[52], int bit_depth) {
 
 CpuInfo allowed_cpu(i32 cpu_opt) { return query_cpu_info(SimdLevelMask[std::clamp(cpu_opt, 0, 9)]); }
 
-// A session can change between constant and variable bit rate, and to nothing else: otherwise the old mode
-// stays, with its rates and its buffer. Returns whether it does.
-bool keep_rate_mode(const EncSettings& from, EncSettings& to) {
-  const auto adaptive = [](RateMode mode) { return mode == RateMode::Vbr || mode == RateMode::Cbr; };
-  if (to.RCMode == from.RCMode || (adaptive(to.rate_mode()) && adaptive(from.rate_mode()))) return false;
-  to.RCMode = from.RCMode;
-  to.CpbSizeScale = from.CpbSizeScale;
-  copy_members(from, to, &EncSettings::AvgBitrate, &EncSettings::HrdMaintain);
-  return true;
-}
-
 bool fills_buffer_steadily(const EncSettings& s) { return s.rate_mode() == RateMode::Cbr && s.HrdMaintain; }
 
 bool asks_for_same_buffer(const EncSettings& a, const EncSettings& b) {
@@ -112,6 +101,15 @@ const char* simd_tier_name(i32 cpu_opt) {
   return "Plain-C";
 }
 
+bool keep_rate_mode(const EncSettings& from, EncSettings& to) {
+  const auto adaptive = [](RateMode mode) { return mode == RateMode::Vbr || mode == RateMode::Cbr; };
+  if (to.RCMode == from.RCMode || (adaptive(to.rate_mode()) && adaptive(from.rate_mode()))) return false;
+  to.RCMode = from.RCMode;
+  to.CpbSizeScale = from.CpbSizeScale;
+  copy_members(from, to, &EncSettings::AvgBitrate, &EncSettings::HrdMaintain);
+  return true;
+}
+
 void SettingsState::Set(const EncSettings& settings, const PictureFormat& format,
                         const SettingsLinks& links) {
   const std::lock_guard lock(mutex_);
@@ -156,12 +154,12 @@ i32 SettingsState::HighestRate(EncSettings settings, i64 last_idr) const {
 }
 
 void SettingsState::Schedule(const EncSettings& settings, i64 frame, i64 last_idr) {
+  Change change{frame, false, settings, asked_config_};
   const EncSettings asked_before = std::exchange(asked_, settings);
   keep_rate_mode(asked_before, asked_);
   const std::lock_guard lock(mutex_);
   seconds_before_ = SecondsAhead(last_idr);
   latest_from_ = frame;
-  Change change{frame, false, next_config_size_ > 0, settings};
   const EncSettings& before = Latest();
   keep_rate_mode(before, change.settings);
   if (asks_for_same_buffer(asked_before, asked_)) {
@@ -171,25 +169,21 @@ void SettingsState::Schedule(const EncSettings& settings, i64 frame, i64 last_id
   if (fills_buffer_steadily(before)) fastest_rate_ = std::max(fastest_rate_, before.HssRate);
   keep_buffer_length(seconds_ahead(before), fastest_rate_, change.settings);
   if (!changes_.empty() && changes_.back().from == frame) changes_.pop_back();
-  changes_.push_back(change);
+  changes_.push_back(std::move(change));
 }
 
-int SettingsState::SetConfigData(const u8* bytes, int count) {
+int SettingsState::SetConfigData(const u8* bytes, int count) try {
   if (!bytes || count < 1 || count > kConfigBytes) return -1;
-  AlignedBuffer<u8> block;
-  if (!block.allocate(count, allocator_)) return 2;
-  std::memcpy(block.data(), bytes, count);
-  const std::lock_guard lock(mutex_);
-  next_config_.swap(block);
-  next_config_size_ = count;
+  asked_config_ = HostVector<u8>(bytes, bytes + count, allocator_);
   return 0;
+} catch (const std::bad_alloc&) {
+  return 2;
 }
 
-void SettingsState::TakeConfigData() {
-  if (!next_config_size_) return;
-  config_.swap(next_config_);
+void SettingsState::TakeConfigData(HostVector<u8> block) {
+  config_ = std::move(block);
   coding_.settings_info = config_.data();
-  coding_.settings_info_size = std::exchange(next_config_size_, 0);
+  coding_.settings_info_size = static_cast<i32>(config_.size());
 }
 
 void SettingsState::AdvanceParameterSetIds() {
@@ -226,7 +220,7 @@ int SettingsState::Derive() {
   c.chroma = &params_.chroma;
   c.mb_map = &params_.mb_map;
   c.bit_depth = params_.sps.bit_depth_luma_minus8 + 8;
-  TakeConfigData();
+  TakeConfigData(asked_config_);
   if (init_me_tables(c.mv_cost, *c.luma, kMaxMvComponent, current_.SearchMode, allocator_) != 0) return 2;
   fill_rd_lambda(c.rd_lambda, c.bit_depth);
   build_denoise_thresholds(c.denoise_threshold[0], current_.DenoiseStrengthY, c.bit_depth);
@@ -291,7 +285,7 @@ bool SettingsState::Adopt(i64 frame) {
   // The change that it was scheduled behind may never have come into force.
   seconds_left_ = std::max(seconds_left_, seconds_ahead(current_));
   keep_buffer_length(seconds_left_, 0, next);
-  if (changes_[due - 1].brings_config) TakeConfigData();
+  TakeConfigData(std::move(changes_[due - 1].config));
   changes_.erase(changes_.begin(), changes_.begin() + due);
   if (!differs(next, current_)) return false;
   current_ = tools_ = next;

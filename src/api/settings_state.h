@@ -13,9 +13,14 @@ namespace h264 {
 // The name of the best processor tier that `cpu_opt` allows here, such as "AVX2".
 const char* simd_tier_name(i32 cpu_opt);
 
+// A session can change between constant and variable bit rate, and to nothing else: otherwise the old mode
+// stays, with its rates and its buffer. Returns whether it does.
+bool keep_rate_mode(const EncSettings& from, EncSettings& to);
+
 class SettingsState {
  public:
-  explicit SettingsState(CExtAllacator allocator) : allocator_(allocator), changes_(allocator) {
+  explicit SettingsState(CExtAllacator allocator)
+      : allocator_(allocator), asked_config_(allocator), config_(allocator), changes_(allocator) {
     coding_.alloc = allocator;
   }
   ~SettingsState() { Release(); }
@@ -32,7 +37,7 @@ class SettingsState {
   void Schedule(const EncSettings& settings, i64 frame, i64 last_idr);
   // The highest rate that such a change can ask for: the buffer of a constant rate has to grow with it.
   i32 HighestRate(EncSettings settings, i64 last_idr) const;
-  int SetConfigData(const u8* bytes, int count);  // comes with the next change or session: 0, -1 or 2
+  int SetConfigData(const u8* bytes, int count);  // describes the next change and session: 0, -1 or 2
   // Between sequences, while nothing is in coding.
   void AdvanceParameterSetIds();
   // All frames have left, and frame numbers begin anew: the last change that waits holds from the next one
@@ -60,25 +65,25 @@ class SettingsState {
  private:
   void DeriveParams();
   void ChooseKernels();
-  void TakeConfigData();
+  void TakeConfigData(HostVector<u8> block);
 
   const CExtAllacator allocator_;
-  EncSettings asked_{};  // the host thread's
+  EncSettings asked_{};  // the host thread's, like its description
+  HostVector<u8> asked_config_;
   EncSettings current_{};
   PictureFormat format_;
   SettingsLinks links_;
   StreamParams params_;
   CodingContext coding_;
-  AlignedBuffer<u8> config_, next_config_;
-  i32 next_config_size_ = 0;  // 0: the old block holds
-  i32 sequence_ = 0;          // restarts of the stream so far
+  HostVector<u8> config_;  // describes the settings in force
+  i32 sequence_ = 0;       // restarts of the stream so far
   PsnrMonitorChannel monitor_;
 
   struct Change {
     i64 from;  // the frame
     bool tools_taken;
-    bool brings_config;  // the block that waits describes it, or an earlier change
     EncSettings settings;
+    HostVector<u8> config;
   };
   const EncSettings& Latest() const;
   double SecondsAhead(i64 last_idr) const;

@@ -198,19 +198,37 @@ TEST(Instance, DescribesItsSettingsInTheStream) {
   const std::string text = described(0);
   EXPECT_NE(text.find("size=128x96 rate=25"), std::string::npos) << text;
 
-  // An update in a handle's second session loads the module again, and is described from its IDR picture on.
-  OutVideoSettings settings = test_host::make_settings(5, clip, {{"idr_interval", 4}});
-  settings.write_settings_info = 2;
-  Host host(settings, clip);
-  ASSERT_EQ(host.init() | host.done() | host.init(), 0);
-  host.put_frames(4);
-  settings.entropy_coding_mode = 0;
-  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
-  host.put_frames(4);
-  EXPECT_EQ(host.done(), 0);
-  const auto units = referee::read_stream(host.sink.stream);
-  ASSERT_TRUE(units.at(0).find_sei(5) && units.at(4).find_sei(5));
-  EXPECT_NE(units[0].find_sei(5)->payload, units[4].find_sei(5)->payload);
+  // Every IDR picture tells the settings that it has, however far the host is ahead. A session with a
+  // constant quantiser keeps it, and a group of two pictures has room for one B picture.
+  const auto with_quantiser = [&](int qp) {
+    OutVideoSettings s =
+        test_host::make_settings(5, clip, {{"quant_pI", qp}, {"idr_interval", 2}, {"buffering", 2}});
+    s.write_settings_info = 2;
+    if (qp > 20) s.bit_rate_mode = 3;
+    return s;
+  };
+  const OutVideoSettings settings[] = {with_quantiser(20), with_quantiser(30), with_quantiser(40)};
+  Host host(settings[0], clip);
+  for (int session = 0; session < 2; ++session) {
+    ASSERT_EQ(host.init(), 0);
+    for (const OutVideoSettings& s : settings) {
+      if (host.frames_put()) {
+        EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &s), 0);
+      }
+      host.put_frames(2);
+    }
+    EXPECT_EQ(host.done(), 0);
+  }
+  int described_pictures = 0;
+  for (const referee::AccessUnit& unit : referee::read_stream(host.sink.stream))
+    if (const referee::SeiMessage* message = unit.find_sei(5)) {
+      const std::string found(message->payload.begin() + 16, message->payload.end());
+      EXPECT_NE(found.find("qp=" + std::to_string(unit.slices[0].qp())), std::string::npos) << found;
+      EXPECT_NE(found.find("mode=1 "), std::string::npos) << found;
+      EXPECT_NE(found.find("reorder=2 "), std::string::npos) << found;
+      ++described_pictures;
+    }
+  EXPECT_EQ(described_pictures, 6);
   unlink(module.c_str());
 }
 
