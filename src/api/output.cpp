@@ -28,6 +28,10 @@ i32 pulldown_rate_code(i32 code, i32 mode) {
   return code;
 }
 
+bool opens_frame(const CodedUnitInfo& unit) {
+  return unit.picture_type >= 0 && (unit.picture_flags & (kPicFrame | kPicFirstField));
+}
+
 }  // namespace
 
 i32 write_to_output_stream(OutputStream* stream, const u8* data, i32 size) {
@@ -132,6 +136,20 @@ void StdVideoCallback::send_statistics() {
                        s.fullness_after);
 }
 
+// The DTS rise, and both fields of a frame have the same correction. What ends the stream has the times of
+// the last picture.
+AuxTimestampInfo StdVideoCallback::stamp(const CodedUnitInfo& unit) {
+  AuxTimestampInfo out = timestamp_info(settings_, printers_, unit, session_->display_delay, time_shift_);
+  if (opens_frame(unit))
+    dts_correction_ =
+        decoding_clock_.Next(settings_, {out.dts, out.pts}, unit.picture_flags & kPicIdr, unit.compressed) -
+        out.dts;
+  if (unit.picture_type >= 0) last_time_ = {out.dts + dts_correction_, out.pts};
+  out.dts = last_time_.dts;
+  out.pts = last_time_.pts;
+  return out;
+}
+
 int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
   OutputSession& session = *session_;
   if (ended_ || unit.size <= 0) return 1;
@@ -154,41 +172,27 @@ int StdVideoCallback::DeliverAccessUnit(CodedUnitInfo& unit) {
     return 1;
   }
 
-  const bool user_bytes = picture && unit.user_bytes && unit.user_byte_count > 0;
   if (picture) {
     send_statistics();
     if (MultipassStream* pass = session.multipass; pass && links_.stat_out_buffer && links_.stat_out_count)
       // Not every picture has a record: none is sent twice.
       pass->functions->aux_info(pass, 0, H264_PASS_WRITE, links_.stat_out_buffer,
                                 std::exchange(*links_.stat_out_count, 0));
-    if (user_bytes)
+    if (unit.user_byte_count > 0)
       session.stream->functions->aux_info(session.stream, 0, H264_AUX_USER_BYTES,
                                           const_cast<u8*>(unit.user_bytes), unit.user_byte_count);
   }
   send(H264_AUX_CODING, unit.coding);
 
-  FrameUserInfo info{};
-  if (user_bytes) std::memcpy(&info, unit.user_bytes, std::min<size_t>(sizeof info, unit.user_byte_count));
-  AuxTimestampInfo stamp;
-  fill_timestamp_info(settings_, printers_, unit.picture_type, unit.has_sps, unit.size, unit.dts, unit.pts,
-                      session.display_delay, user_bytes ? &info : nullptr, stamp);
-  if (!user_bytes) stamp.dts += time_shift_, stamp.pts += time_shift_;
-  const bool opens_frame = picture && (unit.picture_flags & (kPicFrame | kPicFirstField));
-  if (opens_frame)
-    dts_correction_ = decoding_clock_.Next(settings_, {stamp.dts, stamp.pts}, unit.picture_flags & kPicIdr,
-                                           unit.compressed) -
-                      stamp.dts;
-  if (picture) last_time_ = {stamp.dts + dts_correction_, stamp.pts};
-  stamp.dts = last_time_.dts;  // the end of the stream has the time of the last picture
-  stamp.pts = last_time_.pts;
-  if (opens_frame && (unit.picture_type == kPictureI || unit.picture_type == kPictureP))
+  AuxTimestampInfo times = stamp(unit);
+  if (opens_frame(unit) && (unit.picture_type == kPictureI || unit.picture_type == kPictureP))
     session.last_reference = unit.pts;
   session.bytes_delivered += unit.size;
   session.time_delivered += unit.duration * frame_time(settings_) / 2;
-  send(H264_AUX_TIMESTAMPS, stamp);
+  send(H264_AUX_TIMESTAMPS, times);
   printers_.dbg_printf(instance_, 4, "H.264/AVC: DTS = %lld (%lld), PTS = %lld (%lld)",
-                       static_cast<long long>(stamp.dts / 27000), static_cast<long long>(unit.coding_number),
-                       static_cast<long long>(stamp.pts / 27000),
+                       static_cast<long long>(times.dts / 27000), static_cast<long long>(unit.coding_number),
+                       static_cast<long long>(times.pts / 27000),
                        static_cast<long long>(unit.display_number));
   unit.size = 0;
   return 0;

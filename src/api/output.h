@@ -50,6 +50,7 @@ class StdVideoCallback final : public IVideoCallback {
   void send_parameter_set_records(CodedUnitInfo& unit) const;
   void send_picture_records(CodedUnitInfo& unit) const;
   void send_statistics();
+  AuxTimestampInfo stamp(const CodedUnitInfo& unit);
   bool fill_preview(const PreviewRequest& request, PreviewFrame& frame) const;
 
   void* const instance_;

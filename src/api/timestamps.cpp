@@ -1,13 +1,16 @@
 #include "api/timestamps.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace h264 {
 
 namespace {
 
 // In 27 MHz units, and kept within two thousand years, so that times can be added and subtracted.
-i64 host_time(const FrameUserInfo& info) {
+i64 host_time(const CodedUnitInfo& unit) {
+  FrameUserInfo info{};
+  std::memcpy(&info, unit.user_bytes, std::min<size_t>(sizeof info, unit.user_byte_count));
   constexpr i64 kFarthest = i64{1} << 61;
   if (info.time_unit == 1) return std::clamp<i64>(info.time, -kFarthest, kFarthest);
   const i64 time = std::clamp<i64>(info.time, -kFarthest / 3, kFarthest / 3);  // 100 ns
@@ -100,28 +103,23 @@ i32 picture_code(const EncSettings& s, i32 picture_type) {
   return s.CustomBitFlags & 1 ? code : std::min(code, 3);
 }
 
-void fill_timestamp_info(const EncSettings& s, const PrinterTable& printers, i32 picture_type, bool has_sps,
-                         i32 size, i64 dts_count, i64 pts_count, i32 delay, const FrameUserInfo* info,
-                         AuxTimestampInfo& out) {
-  out = {};
-  out.size = size;
-  out.picture_code = static_cast<u16>(picture_code(s, picture_type));
-  out.sequence = has_sps ? 3 : 0;
-
-  TimePair time = compute_timestamps(s, dts_count, pts_count, delay);
+AuxTimestampInfo timestamp_info(const EncSettings& s, const PrinterTable& printers, const CodedUnitInfo& unit,
+                                i32 delay, i64 shift) {
+  const TimePair time = compute_timestamps(s, unit.dts, unit.pts, delay);
   if (s.NormalizeDTS && time.dts < 0)
     printers.inf_printf("Warning! Normalize DTS parameter is set but DTS is negative.");
   if (!s.NormalizeDTS && time.pts < 0)
     printers.inf_printf("Warning! PTS should be positive when normalize PTS parameter is not set.");
   if (time.pts < time.dts) printers.inf_printf("Warning! PTS happens before DTS.");
 
-  if (info) {
-    const i64 move = host_time(*info) - time.pts;
-    time.dts += move;
-    time.pts += move;
-  }
-  out.dts = time.dts;
-  out.pts = time.pts;
+  if (unit.user_byte_count > 0) shift = host_time(unit) - time.pts;
+  AuxTimestampInfo out{};
+  out.size = unit.size;
+  out.picture_code = static_cast<u16>(picture_code(s, unit.picture_type));
+  out.sequence = unit.has_sps ? 3 : 0;
+  out.dts = time.dts + shift;
+  out.pts = time.pts + shift;
+  return out;
 }
 
 }  // namespace h264

@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "h264outvideo/h264outvideo.h"
+#include "records/coded_unit.h"
 #include "runtime/host.h"
 #include "settings/enc_settings.h"
 
@@ -45,10 +45,10 @@ class DecodingClock {
   i32 overtaken_ = 0;  // how many frames of compressed input have overtaken another so far
 };
 
-// `info` is the block that came with the frame, or null: time stamps then follow its time.
-void fill_timestamp_info(const EncSettings& settings, const PrinterTable& printers, i32 picture_type,
-                         bool has_sps, i32 size, i64 dts_count, i64 pts_count, i32 delay,
-                         const FrameUserInfo* info, AuxTimestampInfo& out);
+// The unit's times as they are counted, moved by `shift`, or as the host's own time tells that came with the
+// frame.
+AuxTimestampInfo timestamp_info(const EncSettings& settings, const PrinterTable& printers,
+                                const CodedUnitInfo& unit, i32 delay, i64 shift);
 
 // 1 I, 2 P, 3 B; 4 a reference B picture when the settings ask for it; 0 a bare NAL unit.
 i32 picture_code(const EncSettings& settings, i32 picture_type);
