@@ -65,7 +65,7 @@ class CVideoEncoderAVC {
   int PutFrame(const FrameDescriptor& frame);  // 0, 4 not ready, or the input queue's refusal
   void Flush();                                // returns when everything has been delivered
   // Compressed input, while no picture is in the queue. False comes after an error line: there is no
-  // decoder module, or input was dropped. The user data that mode 2 finds goes with the frame's PutFrame.
+  // decoder module, or input was dropped. Extracted user data goes with the frame's PutFrame.
   bool OpenCompressed(ReencodeMode mode);
   bool PutCompressed(const FrameDescriptor& frame, ReencodeMode mode);
   bool DrainCompressed();

@@ -125,7 +125,7 @@ struct FrameUserData {
   FrameTimecodeRecord timecode;
 };
 
-// An access unit that the host coded itself (side information of kind 9): a copy, cleared with the frame.
+// An access unit that the host coded itself (H264_SIDE_PRECODED): a copy, cleared with the frame.
 struct PrecodedUnit {
   u8* data = nullptr;
   i32 size = 0;
