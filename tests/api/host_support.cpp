@@ -195,6 +195,30 @@ Sink::Sink() {
   functions = &kFunctions;
 }
 
+Statistics::Statistics() {
+  static constexpr OutputStreamFunctions kFunctions = {
+      nullptr,
+      nullptr,
+      nullptr,
+      nullptr,
+      nullptr,
+      [](OutputStream* s, uint32_t, uint32_t request, void* data, uint32_t size) {
+        Statistics& self = *static_cast<Statistics*>(s);
+        const auto* bytes = static_cast<const uint8_t*>(data);
+        if (request == H264_PASS_WRITE) {
+          self.stored.insert(self.stored.end(), bytes, bytes + size);
+          return 0;
+        }
+        self.requests.push_back(request);
+        const uint32_t count = self.stored.size();
+        if (request == H264_PASS_HAS_STATISTICS) return int32_t(self.stored.empty());
+        if (request == H264_PASS_GET_SIZE) std::memcpy(data, &count, sizeof count);
+        if (request == H264_PASS_READ) std::memcpy(data, self.stored.data(), size);
+        return 0;
+      }};
+  functions = &kFunctions;
+}
+
 PreviewFrame preview_frame(const Clip& clip, uint8_t* samples) {
   PreviewFrame p{};
   p.width = clip.width;

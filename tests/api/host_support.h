@@ -105,6 +105,13 @@ class Host {
   std::deque<Picture> pictures_;
 };
 
+// What two passes say to each other: keeps the statistics, and the requests in the order in which they came.
+struct Statistics : MultipassStream {
+  Statistics();
+  Bytes stored;
+  std::vector<uint32_t> requests;
+};
+
 // A frame in the clip's format over tight planes.
 PreviewFrame preview_frame(const Clip& clip, uint8_t* samples);
 

@@ -13,42 +13,12 @@ namespace {
 using test_host::Bytes;
 using test_host::Clip;
 using test_host::Host;
+using test_host::Statistics;
 
 constexpr int kFrames = 40;
 const test_host::Fields kFields = {{"bit_rate_mode", 2},      {"bit_rate", 200000},
                                    {"max_bit_rate", 2000000}, {"reordering_delay", 3},
                                    {"b_slice_reference", 0},  {"idr_interval", 20}};
-
-// Keeps the statistics and the requests in the order in which they came.
-struct Statistics : MultipassStream {
-  Bytes stored;
-  std::vector<uint32_t> requests;
-
-  Statistics() {
-    static constexpr OutputStreamFunctions kFunctions = {
-        nullptr,
-        nullptr,
-        nullptr,
-        nullptr,
-        nullptr,
-        [](OutputStream* s, uint32_t, uint32_t request, void* data, uint32_t size) {
-          return static_cast<Statistics*>(s)->answer(request, static_cast<uint8_t*>(data), size);
-        }};
-    functions = &kFunctions;
-  }
-  int32_t answer(uint32_t request, uint8_t* data, uint32_t size) {
-    if (request == H264_PASS_WRITE) {
-      stored.insert(stored.end(), data, data + size);
-      return 0;
-    }
-    requests.push_back(request);
-    const uint32_t count = stored.size();
-    if (request == H264_PASS_HAS_STATISTICS) return stored.empty();
-    if (request == H264_PASS_GET_SIZE) std::memcpy(data, &count, sizeof count);
-    if (request == H264_PASS_READ) std::memcpy(data, stored.data(), size);
-    return 0;
-  }
-};
 
 // How far the stream is off its average rate, as a share.
 double rate_error(const Host& host, int frames = kFrames) {
