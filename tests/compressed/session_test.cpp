@@ -196,6 +196,7 @@ TEST(CompressedSession, DecodingTimesGoOnBehindALoss) {
     frames.push_back(unit.timestamps().dts / (2 * kFieldTime));
   }
   EXPECT_EQ(frames, (std::vector<int64_t>{0, 4, 5, 8, 9, 10, 11}));
+  EXPECT_EQ(host.sink.units.back().get<AuxStatisticsInfo>(H264_AUX_STATISTICS).frames_received, 12u);
 }
 
 TEST(CompressedSession, DecodingTimesBeginAtZeroInsideAPicture) {
