@@ -1,7 +1,6 @@
 // The session's end of the road for compressed input. Its frames pass neither the input queue nor the loop,
 // but they take their turns in the queue's clock, in the buffer model and in the statistics.
 #include <algorithm>
-#include <cmath>
 
 #include "api/encoding_session.h"
 #include "api/timestamps.h"
@@ -106,14 +105,12 @@ ReencodeTiming EncodingSession::reencode_timing_delays(const ReencodedFrame& fra
 
 i64 EncodingSession::reencode_report_picture(const ReencodedFrame& frame, int picture) {
   const ReencodeAccessUnitInfo& info = frame.picture[picture];
-  const CodingContext& coding = settings_.coding();
   EncFrameContext c;
   c.type = info.picture_type;
   c.flags = info.flags;
   c.duration = kFrameFields / frame.picture_count;
   c.average_qp = c.qp = c.min_qp = c.max_qp = std::clamp(info.qp, 0, kMaxQp);
   c.access_unit_bits = 8 * info.bytes;
-  c.complexity = static_cast<i32>(std::min(std::exp2((c.qp - 12) / 6.0) * double(c.access_unit_bits), 2e9));
   c.start_stamp = frame.start_stamp;
   queue_.CountForeignPicture(c);
   c.display_number = c.coding_number + frame.display_lead;
@@ -121,7 +118,6 @@ i64 EncodingSession::reencode_report_picture(const ReencodedFrame& frame, int pi
   writing_->BeginPicture(c, false);
   writing_->ResetMbStats();
   writing_->SetHeaderBits(0);
-  writing_->AddMbStats({.qp_sum = coding.mb_width() * coding.mb_height() * c.qp >> c.is_field()});
   writing_->EndPicture(nullptr, c.access_unit_bits, true);
   writing_->GetVbvFullness(c.fullness_before, c.fullness_after);
   statistics_.CountPicture(c, frame.picture_count);  // two fields share the time of their frame

@@ -151,14 +151,13 @@ void EncodingSession::WriteSlices(Flight& f) {
     write_end_of_seq_nal(slot.headers, out, c.settings.AnnexB, false);
 }
 
-// What doesn't fit its class or the decoder's buffer at the largest QP leaves as it is. Pictures behind
-// compressed input that has emptied the buffer aren't to blame.
+// What doesn't fit its class or the decoder's buffer at the largest QP leaves as it is.
 void EncodingSession::WarnOfOverrun(const Flight& f) {
   const EncFrameContext& c = *f.context;
   const i32 budget = writing_->GetTargetBits(kPictureI);
   const HRD_State& buffer = writing_->GetHrdState();
   const bool over_budget = current().rate_mode() == RateMode::Intra && c.slice_bits > budget;
-  const bool late = buffer.IsEnabled() && buffer.GetFullness() < 0 && f.written_level >= 0;
+  const bool late = buffer.IsEnabled() && buffer.GetFullness() < 0;
   if (!(over_budget || late) || std::exchange(overrun_reported_, true)) return;
   const long long number = c.display_number / 2;
   if (over_budget)

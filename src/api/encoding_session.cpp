@@ -92,6 +92,10 @@ int EncodingSession::Start(i64 first_time) {
   settings_.EndSequence();
   // The queue counts without the settings' offset, and a change may bring another one.
   first_time = std::max(first_time, compressed_end_.value_or(first_time)) - current().PulldownPicNumOffset;
+  if (compressed_end_) {
+    writing_->EndForeignInput();
+    planning_->Assign(*writing_);
+  }
   if (settings_.HasDueChange(0)) TakeOverChange(0);  // the input queue reads the settings now
   int result = source_->Start(first_time);
   if (result == 0 && !loop_->Fork(RunLoop, this)) result = 2;

@@ -12,12 +12,12 @@ constexpr double kMostPOverspend = 2;
 
 double ABR_RC::OnePassScale(const EncFrameContext& c) {
   const int t = record_.type;
-  ahead_.isolated = c.frame && c.frame->group_end;
+  ahead_.isolated = c.frame->group_end;
   double scale = 0;
   if (t >= kPictureB) {
     scale = BPictureScale();
   } else {
-    if (c.frame) LookAhead(c);
+    LookAhead(c);
     if (!ends_intra_frame_) SmoothComplexity(c);
     scale = FitToBuffer(c, AnchorScale(c));
     first_picture_ = false;
@@ -26,14 +26,13 @@ double ABR_RC::OnePassScale(const EncFrameContext& c) {
   // Dark pictures with motion: what is lost there isn't seen.
   constexpr double kDarkLuma = 28, kFewStatic = 0.2, kBusyMb = 250, kUnseenLoss = 1.35;
   const i32 analysed = c.intra_mb_count + c.inter_mb_count;
-  if (c.frame && t != kPictureI && c.luma_mean >= 0 && c.luma_mean < kDarkLuma &&
+  if (t != kPictureI && c.luma_mean >= 0 && c.luma_mean < kDarkLuma &&
       c.static_mb_count < kFewStatic * analysed && complexity_ > kBusyMb * picture_mbs())
     scale *= kUnseenLoss;
 
   if (hrd_.IsEnabled()) {
     CheckUnderflowAtMaxQp(scale);
-    if (!underflow_ && pass_ == kOnlyPass && (hrd_.IsCbr() || !settings().VBVPreview) && c.frame &&
-        ahead_.isolated)
+    if (!underflow_ && pass_ == kOnlyPass && (hrd_.IsCbr() || !settings().VBVPreview) && ahead_.isolated)
       underflow_ = PredictsUnderflow(scale);
   }
   if (t == kPictureI) last_i_complexity_ = complexity_;
@@ -276,7 +275,6 @@ double ABR_RC::FitToBuffer(const EncFrameContext& c, double scale) {
     fitted = fit(scale);
     multiplier = 1;
   }
-  if (!c.frame) return fitted;
   double wanted = CheckLookahead(c, fitted);
   if (multiplier < 1 && wanted > fitted && wanted > scale) wanted = CheckLookahead(c, scale);
 

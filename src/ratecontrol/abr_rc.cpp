@@ -63,15 +63,16 @@ void ABR_RC::Assign(const RateControl& source) {
 
 int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   OpenPicture(c);
-  if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
   plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
   if (pass_ >= kSecondPass && plan_index_ >= plan_->entries.size()) LeavePlan();
-  ends_intra_frame_ = c.type == kPictureP && c.frame && c.frame->info.decision == kPictureI;
+  if (is_foreign(&c)) return record_.qp = c.qp;
+
+  if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
+  ends_intra_frame_ = c.type == kPictureP && c.frame->info.decision == kPictureI;
   if (std::exchange(needs_estimate_, false)) ResetModel(EstimateFirstQp());
 
   const int t = record_.type;
-  double scale = last_scale_[t];  // of a pre-coded unit: it has none of its own
-  if (forced && !is_precoded(&c)) scale = qp_to_scale(kPictureP, c.qp);
+  double scale = qp_to_scale(kPictureP, c.qp);
   if (!forced) {
     underflow_ = false;
     scale = pass_ >= kSecondPass ? TwoPassScale() : OnePassScale(c);
@@ -127,7 +128,7 @@ RateControl::SizeCheck ABR_RC::CheckPictureSize(const EncFrameContext& c, i64 ac
   // The compression that the level demands (clause A.3.1), by the time since the picture before.
   const i32 mbs = picture_mbs();
   if (after.GetMinCr() > 0) {
-    const double coded_mbs = c.coding_number == 0
+    const double coded_mbs = hrd_.IsFresh()
                                  ? std::max<double>(mbs, after.GetMaxMbps() * after.GetMinPictureInterval())
                                  : (after.GetRemovalTime() - after.GetPrevRemovalTime()) * after.GetMaxMbps();
     const i64 limit = 8 * static_cast<i64>(coded_mbs * after.GetRawMbBytes() / after.GetMinCr());
@@ -169,7 +170,7 @@ int ABR_RC::AdjustRecodeQp(const EncFrameContext& c, const SizeCheck& check, i64
 void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool final) {
   RateControl::EndPicture(c, access_unit_bits, final);
   const int t = record_.type;
-  if (!is_precoded(c)) {
+  if (!is_foreign(c)) {
     record_.qp = mean_mb_qp();
     scale_ = last_scale_[t] = qp_to_scale(t, record_.qp);
   }
@@ -181,6 +182,7 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   }
   hrd_.UpdateAfterPicture(access_unit_bits, 0, record_);
   if (c && c->end_in_sight && c->pictures_left == 1) hrd_.AddOverflowFiller();
+  if (is_foreign(c)) return;  // what it took or left of the rate isn't for our own pictures to make up for
 
   const double bits = double(access_unit_bits), target = record_.duration * bits_per_tick_;
   spent_bits_ += bits;
@@ -190,7 +192,7 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   group_.bits += bits;
   group_.target += target;
   if (t == kPictureI) last_i_number_ = record_.number;
-  if (!is_precoded(c) && pass_ < kSecondPass) Learn(c, access_unit_bits);
+  if (pass_ < kSecondPass) Learn(c, access_unit_bits);
   spent_bits_ += double(hrd_.GetFillerBits());
 }
 
@@ -198,7 +200,7 @@ void ABR_RC::LearnRateFactor(const EncFrameContext* c, double bits) {
   const int t = record_.type;
   double weight = t == kPictureI ? std::clamp(gop_length_ * 0.125, 1.0, 4.0) : p_units(t);
   if (cbr_) weight *= kCbrWeight;
-  const bool all_static = c && c->static_mb_count == c->intra_mb_count + c->inter_mb_count;
+  const bool all_static = c->static_mb_count == c->intra_mb_count + c->inter_mb_count;
   const bool smoothed = (t != kPictureI && cbr_ && !ends_intra_frame_) || all_static;
   // Where a plan ends among B pictures, nothing has been smoothed yet.
   const double complexity = smoothed && !first_picture_ ? smoothed_complexity_ : complexity_;
@@ -220,7 +222,7 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
     bits_per_scale_[t] = (n * bits_per_scale_[t] + measured) / (n + 1);
     n = std::min(n + 1, kShortWindow);
   }
-  if (t == kPictureP && !ends_intra_frame_ && !(c && c->frame && c->frame->group_end)) {
+  if (t == kPictureP && !ends_intra_frame_ && !c->frame->group_end) {
     i32& n = smoothed_p_count_;
     smoothed_p_qp_ = (n * smoothed_p_qp_ + 2 * record_.qp) / (n + 2);
     n = std::min(n + 1, kShortWindow);
@@ -229,7 +231,7 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   if (t == kPictureI) {
     // What its own limit made coarser is no measure for the pictures round it. At a constant rate the buffer
     // makes up for that.
-    const bool limited = !cbr_ && settings().MaxFrameSize[t] > 0 && c && c->recode_count > 1;
+    const bool limited = !cbr_ && settings().MaxFrameSize[t] > 0 && c->recode_count > 1;
     i_memo_ = limited ? 0 : last_scale_[t];
   }
 

@@ -54,6 +54,7 @@ class HRD_State {
 
   bool IsEnabled() const { return enabled_; }
   bool IsCbr() const { return cbr_; }
+  bool IsFresh() const { return fresh_; }        // no access unit since the start or a reset
   i64 GetFullness() const { return fullness_; }  // just after the last removal; below 0: it came too late
   double GetFullnessRatio() const { return enabled_ ? double(fullness_) / cpb_size_ : 0; }
   i64 GetTargetFullness() const { return target_fullness_; }  // no exported function reaches it

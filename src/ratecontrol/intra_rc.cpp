@@ -60,6 +60,7 @@ void Intra_RC::Init(const CodingContext& coding) {
 
 int Intra_RC::BeginPicture(EncFrameContext& c, bool forced) {
   OpenPicture(c);
+  if (is_foreign(&c)) return record_.qp = c.qp;
   if (c.opens_frame()) complexity_ = c.complexity + 1;
   int qp = ChooseQp(last_qp_);
   if (first_) qp = (settings().QuantI + qp) / 2;
@@ -122,7 +123,7 @@ void Intra_RC::SetBudgetPadBytes(i64 bytes) {
 void Intra_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool final) {
   const int planned_qp = record_.qp;
   RateControl::EndPicture(c, access_unit_bits, final);
-  if (is_precoded(c)) {
+  if (is_foreign(c)) {
     spent_bits_ += double(access_unit_bits);
     return;
   }

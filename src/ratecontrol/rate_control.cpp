@@ -153,6 +153,11 @@ void RateControl::EndPicture(const EncFrameContext*, i64 access_unit_bits, bool)
   record_.uncoded_mbs = stats_.uncoded_mbs;
 }
 
+void RateControl::EndForeignInput() {
+  picture_open_ = false;
+  if (hrd_.GetUnderflowBits() > 0 || hrd_.GetFillerBits() > 0) hrd_.Reset();
+}
+
 void RateControl::AddSpentBits(i64 bits) {
   spent_bits_ += double(bits);
   hrd_.AddBits(bits);

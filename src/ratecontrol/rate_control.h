@@ -44,15 +44,19 @@ class RateControl {
   virtual int AdjustRecodeQp(const EncFrameContext& context, const SizeCheck& check, i64 slice_bits,
                              i32 previous_filler, bool may_lower, i64& pad_bits);
 
-  // Accounts the picture. `final`: as delivered; statistics are written. A null context stands for an access
-  // unit that was coded elsewhere.
+  // Accounts the picture. `final`: as delivered; statistics are written. A null context stands for
+  // compressed input.
   virtual void EndPicture(const EncFrameContext* context, i64 access_unit_bits, bool final);
+
+  // Compressed input is over: the next pictures are planned like the first ones of a session. Where it broke
+  // the buffer model, with bits that came too late or without the filler due, that begins anew as well.
+  void EndForeignInput();
 
   // Bits that went out beside what EndPicture was told: a filler unit that came out larger than asked for.
   void AddSpentBits(i64 bits);
 
   // ---- Questions ----
-  bool IsPictureOpen() const { return picture_open_; }  // BeginPicture was called since Init
+  bool IsPictureOpen() const { return picture_open_; }  // a picture has begun since Init or EndForeignInput
   i32 GetTargetBits(int type) const { return type >= 0 && type < 5 ? target_sizes_[type] : 0; }
   i32 GetRawMbBits() const { return raw_mb_bits_; }
   i32 GetFillerBytes() const { return static_cast<i32>(hrd_.GetFillerBits() / 8); }
@@ -98,8 +102,9 @@ class RateControl {
   i32 picture_mbs() const { return record_.flags & kPicFrame ? frame_mbs_ : frame_mbs_ / 2; }
   i32 gop_length() const;  // frames
   i32 mean_mb_qp() const;  // of the picture's macroblocks, rounded
-  // The host's own access unit: it takes bits and time, and says nothing of quantisers.
-  static bool is_precoded(const EncFrameContext* c) { return c && c->frame && c->frame->precoded.size > 0; }
+  // Coded elsewhere: a pre-coded unit, or a picture of compressed input, which has no frame. It takes bits
+  // and time, and says nothing of quantisers.
+  static bool is_foreign(const EncFrameContext* c) { return !c || !c->frame || c->frame->precoded.size > 0; }
 
   // Assign for a strategy that is plain data.
   template <class Strategy>

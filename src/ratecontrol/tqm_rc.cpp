@@ -32,6 +32,7 @@ void TQM_RC::Init(const CodingContext& coding) {
 
 int TQM_RC::BeginPicture(EncFrameContext& c, bool) {
   OpenPicture(c);
+  if (is_foreign(&c)) return record_.qp = c.qp;
   if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
   if (!started_) EstimateFirstScale();
   started_ = true;
@@ -86,7 +87,7 @@ void TQM_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   RateControl::EndPicture(c, access_unit_bits, final);
   hrd_.UpdateAfterPicture(access_unit_bits, 0, record_);
   spent_bits_ += double(access_unit_bits + hrd_.GetFillerBits());
-  if (is_precoded(c)) return;
+  if (is_foreign(c)) return;
 
   const int t = record_.type;
   record_.qp = mean_mb_qp();

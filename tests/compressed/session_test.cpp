@@ -409,16 +409,36 @@ TEST(CompressedSession, BeginsAtTheRateOfTheLastUpdate) {
   }
 }
 
-// Input that is too large for the buffer leaves it empty to the pictures behind.
-TEST(CompressedSession, BlamesNoPictureForItsInput) {
-  RoadHost host(kNoB + kBuffered, kClip);
-  ASSERT_EQ(host.start(), 0);
-  put_stream(host, kPass, timed_stream(kNoB + Fields{{"quant_pI", 1}, {"quant_pP", 1}}, 10));
-  test_host::take_messages();
-  host.put_frames(5);
-  EXPECT_EQ(host.done(), 0);
-  EXPECT_LT(host.sink.units[10].get<AuxBufferInfo>(H264_AUX_BUFFER).fullness_after, 0);
-  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
+// Finer or coarser input leaves the pictures behind it neither debts nor savings, nor an empty buffer.
+TEST(CompressedSession, LeavesTheNextPicturesTheirQuality) {
+  constexpr int kCount = 25;
+  const Clip clip{176, 144, 8, false, true};
+  double expected[4] = {};  // mean quantisers by bit_rate_mode, without the input
+  for (const int quantiser : {0, 5, 45}) {
+    const Fields quantisers = {{"quant_pI", quantiser}, {"quant_pP", quantiser}};
+    const TimedStream stream = quantiser ? timed_stream(kNoB + quantisers, kCount, clip) : TimedStream{};
+    for (const int mode : {0, 2, 3}) {
+      SCOPED_TRACE(testing::Message() << "quantiser " << quantiser << ", bit_rate_mode " << mode);
+      RoadHost host(kNoB + Fields{{"bit_rate_mode", mode},
+                                  {"hrd_maintain", 1},
+                                  {"bit_rate", 192'000},
+                                  {"max_bit_rate", mode ? 384'000 : 192'000},
+                                  {"bit_rate_buffer_size", 24'000}},
+                    clip);
+      host.with_recon = false;
+      ASSERT_EQ(host.start(), 0);
+      host.put_frames(kCount);
+      quantiser ? put_stream(host, kPass, stream, 2 * kCount) : void(host.flush());
+      host.put_frames(kCount);
+      EXPECT_EQ(host.done(), 0);
+      EXPECT_EQ(test_host::take_messages(), Messages()) << "nor are they too large for the buffer";
+      double sum = 0;
+      for (int i = 1; i <= kCount; ++i)
+        sum += host.sink.units.end()[-i].get<AuxStatisticsInfo>(H264_AUX_STATISTICS).average_qp;
+      if (!quantiser) expected[mode] = sum / kCount;
+      EXPECT_NEAR(sum / kCount, expected[mode], 1.5);
+    }
+  }
 }
 
 TEST(CompressedSession, LeavesTheNextOneItsParameterSets) {

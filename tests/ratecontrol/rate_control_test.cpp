@@ -306,6 +306,46 @@ TEST(NewRate, GoesToThePictures) {
   std::filesystem::remove(file);
 }
 
+// What was coded elsewhere teaches no quantisers, is no debt, and leaves no buffer empty or too full.
+TEST(ForeignPictures, ChangeNothingForTheOthers) {
+  constexpr double kLarge = 8000, kSmall = 1;  // bits a macroblock
+  struct {
+    RateMode mode;
+    decltype(ModelFrame::road) road;
+    double size;
+    bool hrd;
+  } const cases[] = {
+      {RateMode::Vbr, ModelFrame::kCompressed, kLarge, false},
+      {RateMode::Cbr, ModelFrame::kCompressed, kLarge, false},
+      {RateMode::Cbr, ModelFrame::kCompressed, kLarge, true},
+      {RateMode::Cbr, ModelFrame::kCompressed, kSmall, true},
+      {RateMode::TargetQuality, ModelFrame::kCompressed, kLarge, false},
+      {RateMode::Intra, ModelFrame::kCompressed, kLarge, false},
+      {RateMode::Intra, ModelFrame::kPrecoded, kLarge, false},
+  };
+  for (const auto& k : cases) {
+    const int gop = k.mode == RateMode::Intra ? 1 : 25;
+    ModelCase c;
+    if (k.road == ModelFrame::kPrecoded) c.in_flight = 1;  // else the first two count by their estimates
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(k.mode);
+      s.HrdMaintain = k.hrd;
+      s.AvgBitrate = s.HssRate = s.CpbSize = 20000000;
+      s.MaxIntraPeriod = gop;
+    };
+    std::vector<ModelFrame> own = make_frames(100, gop, 0);
+    for (ModelFrame& f : own) f.detail = 6000;  // the level demands more compression of the first one
+    std::vector<ModelFrame> mixed = make_frames(50, gop, 0);
+    for (ModelFrame& f : mixed) f.road = k.road, f.detail = k.size;
+    mixed.insert(mixed.end(), own.begin(), own.end());
+    const std::vector<ModelPicture> expected = run_model(c, own).pictures,
+                                    found = run_model(c, mixed).pictures;
+    ASSERT_EQ(found.size(), own.size());
+    for (size_t i = 0; i < own.size(); ++i)
+      ASSERT_EQ(found[i].qp, expected[i].qp) << "case " << &k - cases << ", picture " << i;
+  }
+}
+
 // Contradictory limits, no rates, no buffer, pictures of nothing and of noise: every session ends, with no
 // picture coded more often than the QP has steps down and up again.
 TEST(Recoding, EndsUnderAnyLimits) {

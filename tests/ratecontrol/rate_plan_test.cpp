@@ -98,6 +98,8 @@ TEST_F(SecondPassController, PlansFromAnyStatistics) {
     const auto control = Create(records);
     ASSERT_EQ(control->GetPassNumber(), 2);
     EncFrameContext c;
+    SourceFrameData frame;
+    c.frame = &frame;
     c.flags = kPicFrame;
     for (size_t i = 0; i < records.size(); ++i) {
       c.type = records[i].type;

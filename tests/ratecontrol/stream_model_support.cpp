@@ -67,6 +67,15 @@ class Session {
         planning_->Assign(*writing_);
         changed = true;
       }
+      if (frames_[i].road != ModelFrame::kOwn) {
+        while (!flights_.empty()) Deliver();
+        TakeForeign(static_cast<int>(i));
+        continue;
+      }
+      if (i > 0 && frames_[i - 1].road == ModelFrame::kCompressed) {
+        writing_->EndForeignInput();
+        planning_->Assign(*writing_);
+      }
       const int fields = coding_.settings.InterlaceMode == 1 ? 2 : 1;
       for (int field = 0; field < fields; ++field) {
         flights_.push_back(std::make_unique<Flight>());
@@ -152,6 +161,17 @@ class Session {
     }
     c.end_in_sight = static_cast<i32>(c.lookahead.size()) < c.lookahead_depth;
     c.pictures_left = (static_cast<i32>(c.lookahead.size()) + 1) * fields - field;
+  }
+
+  void TakeForeign(int index) {
+    Flight f;
+    Prepare(f, index, 0, 1);
+    f.frame.precoded.size = 1;
+    if (frames_[index].road == ModelFrame::kCompressed) f.c.frame = nullptr, f.c.complexity = 0;
+    f.c.qp = 1;
+    writing_->BeginPicture(f.c, f.c.frame);
+    writing_->ResetMbStats();
+    writing_->EndPicture(f.c.frame ? &f.c : nullptr, static_cast<i64>(f.size), true);
   }
 
   void Plan(Flight& f) {

@@ -17,7 +17,8 @@ struct ModelFrame {
   double detail = 1500;  // intra complexity of a macroblock
   double motion = 0.3;   // inter complexity over intra complexity
   FrameKind kind = FrameKind::Normal;
-  int duration = 2;  // ticks
+  int duration = 2;                                   // ticks
+  enum { kOwn, kPrecoded, kCompressed } road = kOwn;  // others come coded, with `detail` bits a macroblock
 };
 
 struct ModelCase {
@@ -38,7 +39,7 @@ struct ModelPicture {
 };
 
 struct ModelResult {
-  std::vector<ModelPicture> pictures;  // in coding order
+  std::vector<ModelPicture> pictures;  // in coding order, without those coded elsewhere
   std::vector<annex_c::AccessUnit> units;
   double bit_rate = 0;  // measured
   double filler = 0;    // its share of the stream
