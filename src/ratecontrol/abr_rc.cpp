@@ -65,6 +65,10 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   OpenPicture(c);
   plan_index_ = c.flags & kPicFrame ? c.coding_number >> 1 : c.coding_number;
   if (pass_ >= kSecondPass && plan_index_ >= plan_->entries.size()) LeavePlan();
+  if (pass_ >= kSecondPass && plan_->entries[plan_index_].IsForeign() != is_foreign(&c)) {
+    target_bits_ = spent_bits_;  // the pictures that were to make up for them may never come
+    LeavePlan();
+  }
   if (is_foreign(&c)) return record_.qp = c.qp;
 
   if (c.opens_frame()) complexity_ = std::max(c.complexity, 0);
@@ -81,8 +85,8 @@ int ABR_RC::BeginPicture(EncFrameContext& c, bool forced) {
   return record_.qp = forced ? c.qp : limits_.to_qp(scale_);
 }
 
-// More pictures than the first pass had, or a new rate: the rest is coded in one pass. Its model starts from
-// the quantiser that the plan has reached: an estimate in its place would show as a jump.
+// More pictures than the first pass had, other input, or a new rate: the rest is coded in one pass. Its model
+// starts from the quantiser that the plan has reached: an estimate in its place would show as a jump.
 void ABR_RC::LeavePlan() {
   pass_ = kFirstPass;
   plan_.reset();

@@ -42,7 +42,8 @@ class Planner {
              double(hrd.GetBitRate()) < 1.1 * hrd.GetAverageBitRate();
     relative_.resize(pictures_.size());
     double duration = 0;
-    for (const PlannedPicture& p : pictures_) duration += p.record.duration;
+    for (const PlannedPicture& p : pictures_)
+      if (!p.IsForeign()) duration += p.record.duration;
     target_ = std::max(duration / hrd.GetTickRate() * double(hrd.GetAverageBitRate()), 1.0);
   }
 
@@ -75,6 +76,7 @@ class Planner {
   }
 
   double IntraShare(const PlannedPicture& p) const {
+    if (p.IsForeign()) return 1;
     const int fields = p.record.flags & kPicFrame ? 1 : 2;
     return std::min(1.0, double(fields) * p.record.intra_mbs / frame_mbs_);
   }
@@ -242,6 +244,10 @@ class Planner {
     for (size_t i = 0; i < pictures_.size(); ++i) {
       PlannedPicture& p = pictures_[i];
       p.bits_before = sum;
+      if (p.IsForeign()) {
+        hrd.Reset();
+        continue;
+      }
       SetScale(p, plan_.FitToBuffer(i, p.scale, p.record, past));
       hrd.UpdateAfterPicture(static_cast<i64>(std::ceil(p.bits)), 0, p.record);
       if (p.record.type == kPictureI) past.last_i_number = p.record.number;
@@ -270,6 +276,7 @@ class Planner {
 }  // namespace
 
 double PlannedPicture::BitsAt(double at_scale) const {
+  if (IsForeign()) return 0;
   const double s = std::max(at_scale, 0.1);
   const double residual = record.residual_bits, header = record.header_bits, other = record.other_bits;
   if (record.type == kPictureI) {
@@ -308,7 +315,7 @@ double RatePlan::BufferPressure(size_t index, double bits, const RcPictureRecord
   double planned = 0, largest = 0;  // bits
   double lack = 0;                  // the worst, as a share of the bits that get through up to there
   RcPictureRecord r = record;
-  for (size_t i = index; i < end; ++i) {
+  for (size_t i = index; i < end && !entries[i].IsForeign(); ++i) {
     if (i > index) {  // the groups needn't begin where those of the first pass did
       bits = entries[i].bits;
       r.gop_time = r.flags & kPicGopStart ? r.duration : r.next_gop_time;

@@ -441,6 +441,42 @@ TEST(CompressedSession, LeavesTheNextPicturesTheirQuality) {
   }
 }
 
+// In both passes, or only in one: the plan is for the pictures that the first one coded itself.
+TEST(CompressedSession, TakesNoPartOfThePlannedRate) {
+  constexpr int kCount = 25, kInput = 15;
+  const Clip clip{176, 144, 8, false, true};
+  const TimedStream stream = timed_stream(kNoB + Fields{{"quant_pI", 5}, {"quant_pP", 5}}, kInput, clip);
+  const Fields fields = kNoB + Fields{{"bit_rate_mode", 2},
+                                      {"hrd_maintain", 1},
+                                      {"bit_rate", 192'000},
+                                      {"max_bit_rate", 384'000},
+                                      {"bit_rate_buffer_size", 24'000}};
+  double expected = 0;  // bytes before and behind the input, without it
+  for (const auto& [first, second] : {std::pair{false, false}, {true, true}, {true, false}, {false, true}}) {
+    SCOPED_TRACE(testing::Message() << "input in the first pass " << first << ", in the second " << second);
+    test_host::Statistics statistics;
+    for (const bool last : {false, true}) {
+      RoadHost host(fields, clip);
+      host.with_recon = false;
+      ASSERT_EQ(host.init(last ? H264_INIT_STREAM_PASS2 : H264_INIT_STREAM_PASS1,
+                          {reinterpret_cast<uintptr_t>(&statistics)}),
+                0);
+      host.put_frames(kCount);
+      const bool mixed = last ? second : first;
+      mixed ? put_stream(host, kPass, stream, 2 * kCount) : void(host.flush());
+      host.put_frames(kCount);
+      EXPECT_EQ(host.done(), 0);
+      if (!last) continue;
+      const auto& units = host.sink.units;
+      double bytes = 0;
+      for (int i = 0; i < kCount; ++i)
+        bytes += double(units[i].bytes.size() + units.end()[-1 - i].bytes.size());
+      if (!first && !second) expected = bytes;
+      EXPECT_NEAR(bytes / expected, 1, 0.2);
+    }
+  }
+}
+
 TEST(CompressedSession, LeavesTheNextOneItsParameterSets) {
   RoadHost host(kNoB, kClip);
   Bytes first;

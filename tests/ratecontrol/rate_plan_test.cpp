@@ -99,9 +99,9 @@ TEST_F(SecondPassController, PlansFromAnyStatistics) {
     ASSERT_EQ(control->GetPassNumber(), 2);
     EncFrameContext c;
     SourceFrameData frame;
-    c.frame = &frame;
     c.flags = kPicFrame;
     for (size_t i = 0; i < records.size(); ++i) {
+      c.frame = records[i].intra_mbs > 0 || records[i].qp > kMaxQp ? &frame : nullptr;  // compressed input
       c.type = records[i].type;
       c.coding_number = static_cast<i32>(2 * i);
       const int qp = control->BeginPicture(c, false);
