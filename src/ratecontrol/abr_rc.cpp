@@ -191,6 +191,9 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   const double bits = double(access_unit_bits), target = record_.duration * bits_per_tick_;
   spent_bits_ += bits;
   target_bits_ += target;
+  if (t == kPictureP) beyond_rate_ = c->qp >= settings().QuantMax;
+  if (beyond_rate_) unavoidable_ += bits - target;
+  unavoidable_ = std::clamp(unavoidable_, 0.0, std::max(Overspend(), 0.0));
   if (t == kPictureI) group_ = {};
   if (t == kPictureI || ends_intra_frame_) group_.i_bits += bits;
   group_.bits += bits;

@@ -96,6 +96,8 @@ class ABR_RC final : public RateControl {
   bool needs_estimate_ = true;  // no picture has had a scale yet
   bool first_picture_ = true;   // for the one-pass model
   double target_bits_ = 0;
+  double unavoidable_ = 0;    // bits of the debt that were spent at the largest QP
+  bool beyond_rate_ = false;  // the last P picture had that QP
   struct {
     double bits = 0, target = 0;
     double i_bits = 0;  // of both fields

@@ -106,6 +106,32 @@ TEST(VariableRate, IsMetWhereLittleMoves) {
   for (const bool hrd : {false, true}) EXPECT_NEAR(rate_error(frames, 33, hrd), 0, 10);
 }
 
+// Ten seconds that cost several times the rate even at the largest QP. Ten seconds later an easy scene isn't
+// starved for it any more.
+TEST(VariableRate, RecoversFromASceneBeyondIt) {
+  std::vector<ModelFrame> frames = make_frames(1250, 33, 2);
+  for (size_t i = 250; i < 500; ++i) frames[i].detail = 60000;
+  for (const size_t i : {250, 500}) frames[i].kind = FrameKind::SceneChange;
+  for (const int buffer_seconds : {1, 20}) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::Vbr);
+      s.AvgBitrate = 4000000;
+      s.HssRate = 10 * s.AvgBitrate;
+      s.CpbSize = buffer_seconds * s.AvgBitrate;
+      s.MaxIntraPeriod = 33;
+      s.BFramesCount = 2;
+    };
+    const std::vector<ModelPicture> pictures = run_model(c, frames).pictures;
+    const auto mean = [&](size_t from, size_t to) {
+      double sum = 0;
+      for (size_t i = from; i < to; ++i) sum += pictures[i].qp;
+      return sum / double(to - from);
+    };
+    EXPECT_LT(mean(750, 1250), mean(100, 250) + 4) << buffer_seconds << " seconds of buffer";
+  }
+}
+
 // I pictures that their own limit makes coarse leave the others as fine as the rate allows.
 TEST(VariableRate, IsMetWithSmallIPictures) {
   for (const int b : {0, 2}) {
