@@ -260,9 +260,11 @@ double find_rate(Request request) {
 }
 
 Failure wrong_rate(const Request& request, double taken) {
-  char text[100];
+  char text[100], way_out[100] = "";
   std::snprintf(text, sizeof text, " takes %g frames a second, not %g", taken, request.rate);
-  return Failure(request.preset_name() + text);
+  if (request.rate == request.clip.rate.value())  // else an option has asked for it
+    std::snprintf(way_out, sizeof way_out, ": have ffmpeg convert the clip, with -r %g", taken);
+  return Failure(request.preset_name() + text + way_out);
 }
 
 // The way out for a picture that is too large at any rate.
