@@ -346,6 +346,9 @@ OutVideoSettings make_settings(const Options& options, const Clip& clip) {
     print_line("The clip is interlaced, and the stream can't say so: see deinterlacing_mode");
 
   if (!clip.top_field_first) settings.field_order = 1;
+  // Some presets write nothing else that tells players.
+  if (settings.field_order == 1 && settings.interlace_mode == kMbaff)
+    try_change(settings, [](OutVideoSettings& s) { s.bottom_field_pic_order = 1; });
   if (clip.full_range) settings.convert_pixel_range = kFullToVideoRange;
   if (!options.sets("frame_rate")) keep_rate(settings, request);
   keep_shape(settings, request);
