@@ -419,11 +419,12 @@ typedef enum ReencodeMode {
  * next start code, or with an empty chunk. That is an end of sequence too: it belongs behind a whole frame.
  */
 typedef struct ReencodeInputChunk {
-  /* Comes back as the PTS, in fields, of the picture whose last slice ends in this chunk. For true times the
-   * first picture of the session has 2 * timestamp_offset, and each frame 2 more. The library counts the DTS
-   * itself, by the frame rate and the B pictures of the settings (reordering_delay, b_slice_reference,
-   * b_slice_pyramid), which should be like the stream's. Where that is reordered further, the DTS follow its
-   * tags, in uneven steps. */
+  /* Comes back as the PTS, in fields, of each picture whose last slice ends in this chunk: true times need a
+   * chunk for every picture. The first one of the session has 2 * timestamp_offset, and each frame 2 more. A
+   * FrameUserInfo is ignored here: behind pictures that have one, go on from its time, in fields. The library
+   * counts the DTS itself, by the frame rate and the B pictures of the settings (reordering_delay,
+   * b_slice_reference, b_slice_pyramid), which should be like the stream's. Where that is reordered further,
+   * the DTS follow its tags, in uneven steps. */
   uint32_t tag;
   int32_t length;
   const uint8_t* data;
