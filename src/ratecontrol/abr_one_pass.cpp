@@ -87,6 +87,8 @@ void ABR_RC::LookAhead(const EncFrameContext& c) {
     ahead_.b_static = b_static / (mbs * ahead_.b_count);
   }
 
+  ahead_.repeats = cbr_ && ahead_.own_static == 1 && ahead_.anchor_static < 1;
+
   if (t == kPictureI)
     ahead_.offset = p_count + ahead_.b_count < c.lookahead_depth ? 0.1 : 0;
   else if (ahead_.b_count > 0 && b_intra < 0.2 && ahead_.b_static > 0.001)
@@ -153,8 +155,12 @@ double ABR_RC::AnchorScale(const EncFrameContext& c) {
   if (record_.type == kPictureI && smoothed_p_qp_ > 0.1) return IScaleFromPictures(c);
 
   overspend_ = 0.5 * Overspend() / BalanceBits() + 1;
-  if (cbr_ && (overspend_ > 1) == (smoothed_complexity_ < complexity_)) smoothed_complexity_ = complexity_;
-  const double scale = ModelScale(smoothed_complexity_);
+  double complexity = smoothed_complexity_;
+  if (cbr_ && (overspend_ > 1) == (complexity < complexity_)) {
+    complexity = complexity_;
+    if (!ahead_.repeats) smoothed_complexity_ = complexity;
+  }
+  const double scale = ModelScale(complexity);
   return record_.type == kPictureI ? WithIntraBias(scale * overspend_) : PScale(scale);
 }
 

@@ -224,7 +224,7 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   const double measured = double(access_unit_bits) * scale_ / (complexity_ + 1.0);
   LearnRateFactor(c, double(access_unit_bits));
 
-  if (t < kPictureB) {
+  if (t < kPictureB && !ahead_.repeats) {
     i32& n = bits_per_scale_count_[t];
     bits_per_scale_[t] = (n * bits_per_scale_[t] + measured) / (n + 1);
     n = std::min(n + 1, kShortWindow);

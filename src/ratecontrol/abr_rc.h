@@ -47,6 +47,9 @@ class ABR_RC final : public RateControl {
     double b_bits = 0;      // bits x scale of the B pictures
     double offset = 0;      // what all that is worth to the scale
     bool isolated = false;  // nothing later refers to the picture
+    // The frame before is shown once more, and no still begins. Such a picture has next to no complexity, and
+    // yet takes bits: that says nothing of those that follow.
+    bool repeats = false;
   };
 
   double EstimateFirstQp() const;

@@ -269,6 +269,21 @@ TEST(ConstantRate, RecoversFromHardScenes) {
   EXPECT_GT(used, 0.85 * all);
 }
 
+// Webcams and converted frame rates: a repeated frame has no complexity, and yet takes bits.
+TEST(ConstantRate, IsUsedWhereFramesRepeat) {
+  std::vector<ModelFrame> frames = make_frames(1000, 250, 0);
+  for (size_t i = 0; i < frames.size(); ++i) frames[i].repeats = i % 5 == 4;
+  ModelCase c;
+  c.tune = [](EncSettings& s) {
+    s.RCMode = static_cast<i32>(RateMode::Cbr);
+    s.AvgBitrate = s.HssRate = 4000000;
+    s.CpbSize = 500000;
+  };
+  const ModelResult r = run_model(c, frames);
+  EXPECT_EQ(r.buffer_faults(), "");
+  EXPECT_LT(100 * r.filler, 20);
+}
+
 // The time since the last group says nothing to a buffer that begins with this one.
 TEST(ConstantRate, BeginsAnewWhenTheBufferIsSwitchedOn) {
   ModelCase c;

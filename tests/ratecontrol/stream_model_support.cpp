@@ -122,6 +122,7 @@ class Session {
   i32 complexity(const ModelFrame& f, bool as_coded) const {
     const double mbs = case_.width / 16.0 * case_.height / 16.0;
     const bool intra = f.kind == FrameKind::SceneChange || (as_coded && f.type == 'I');
+    if (f.repeats && !as_coded) return static_cast<i32>(mbs / 2);
     return static_cast<i32>(f.detail * (intra ? 1 : f.motion) * mbs);
   }
 
@@ -143,8 +144,9 @@ class Session {
     time_ += c.duration;
     c.complexity = complexity(frame, false);
     c.intra_cost = complexity(frame, true);
-    f.size = c.type == kPictureI ? c.intra_cost : c.complexity;
-    c.intra_mb_count = 100, c.inter_mb_count = 3500, c.static_mb_count = 1000;
+    // A repeated frame takes what the quantiser left out of the one before.
+    f.size = c.type == kPictureI ? c.intra_cost : frame.repeats ? 0.3 * c.intra_cost : c.complexity;
+    c.intra_mb_count = 100, c.inter_mb_count = 3500, c.static_mb_count = frame.repeats ? 3600 : 1000;
     c.luma_mean = 100;
     c.frame = &f.frame;
     c.slice_count = kSlices;
@@ -156,7 +158,7 @@ class Session {
       e.complexity = complexity(frames_[i], false);
       e.kind = static_cast<i32>(frames_[i].kind);
       e.duration = frames_[i].duration;
-      e.intra_mb_count = 100, e.inter_mb_count = 3500, e.static_mb_count = 1000;
+      e.intra_mb_count = 100, e.inter_mb_count = 3500, e.static_mb_count = frames_[i].repeats ? 3600 : 1000;
       c.lookahead.push_back(e);
     }
     c.end_in_sight = static_cast<i32>(c.lookahead.size()) < c.lookahead_depth;

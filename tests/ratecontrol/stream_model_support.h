@@ -19,6 +19,7 @@ struct ModelFrame {
   FrameKind kind = FrameKind::Normal;
   int duration = 2;                                   // ticks
   enum { kOwn, kPrecoded, kCompressed } road = kOwn;  // others come coded, with `detail` bits a macroblock
+  bool repeats = false;                               // the frame before
 };
 
 struct ModelCase {
