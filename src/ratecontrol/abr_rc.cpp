@@ -236,10 +236,10 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   }
   if (t == kPictureP && !(ahead_.isolated && ahead_.b_count == 0)) p_memo_ = last_scale_[t];
   if (t == kPictureI) {
-    // What its own limit made coarser is no measure for the pictures round it. At a constant rate the buffer
-    // makes up for that.
-    const bool limited = !cbr_ && settings().MaxFrameSize[t] > 0 && c->recode_count > 1;
-    i_memo_ = limited ? 0 : last_scale_[t];
+    i_memo_ = last_scale_[t];
+    // What its own limit made coarser is no measure for the pictures round it. The P picture before it is.
+    if (settings().MaxFrameSize[t] > 0 && c->recode_count > 1)
+      i_memo_ = std::min(i_memo_, p_memo_ * p_units(t));
   }
 
   // Of a picture that hardly changes, headers are all there is: they would be taken for content.

@@ -133,21 +133,28 @@ TEST(VariableRate, RecoversFromASceneBeyondIt) {
 }
 
 // I pictures that their own limit makes coarse leave the others as fine as the rate allows.
-TEST(VariableRate, IsMetWithSmallIPictures) {
-  for (const int b : {0, 2}) {
-    ModelCase c;
-    c.tune = [&](EncSettings& s) {
-      s.RCMode = static_cast<i32>(RateMode::Vbr);
-      s.AvgBitrate = 4000000;
-      s.HssRate = s.CpbSize = 8000000;
-      s.MaxIntraPeriod = 25;
-      s.BFramesCount = b;
-      s.MaxFrameSize[kPictureI] = 200000;
-    };
-    const ModelResult r = run_model(c, make_frames(1000, 25, b));
-    EXPECT_NEAR(100 * (r.bit_rate / 4000000 - 1), 0, 6) << "percent, with " << b << " B pictures";
-    for (const ModelPicture& p : r.pictures) ASSERT_LE(p.type == kPictureI ? p.bits : 0, 200000);
-  }
+TEST(SmallIPictures, LeaveTheRateToTheOthers) {
+  constexpr i32 kRate = 4000000, kLimit = 200000;
+  for (const RateMode mode : {RateMode::Vbr, RateMode::Cbr})
+    for (const int b : {0, 2})
+      for (const bool fields : {false, true}) {
+        ModelCase c;
+        c.tune = [&](EncSettings& s) {
+          s.RCMode = static_cast<i32>(mode);
+          s.AvgBitrate = kRate;
+          s.HssRate = s.CpbSize = mode == RateMode::Cbr ? kRate : 2 * kRate;
+          s.MaxIntraPeriod = 25;
+          s.BFramesCount = b;
+          s.InterlaceMode = fields;
+          s.MaxFrameSize[kPictureI] = kLimit;
+        };
+        const ModelResult r = run_model(c, make_frames(1000, 25, b));
+        EXPECT_EQ(r.buffer_faults(), "");
+        const double used = r.bit_rate * (1 - r.filler);
+        EXPECT_NEAR(100 * (used / kRate - 1), 0, 6) << "percent in mode " << static_cast<i32>(mode)
+                                                    << " with " << b << " B pictures, fields: " << fields;
+        for (const ModelPicture& p : r.pictures) ASSERT_LE(p.type == kPictureI ? p.slice_bits : 0, kLimit);
+      }
 }
 
 // The last third takes the largest rate that the buffer lets through; the rest has to use what that leaves.
