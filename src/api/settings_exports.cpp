@@ -64,7 +64,9 @@ int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings
   if (current.WriteSettingsInfo) {
     EncSettings taken = current;
     if (handle->encoder.HasBegun()) keep_rate_mode(before, taken);
-    if (load_settings_info(*handle, taken, format, *settings) == ConfigResult::NoModule) {
+    const ConfigResult result = load_settings_info(*handle, taken, format, *settings);
+    if (result == ConfigResult::NoMemory) return 1;
+    if (result == ConfigResult::NoModule) {
       handle->printers.dbg_printf(handle, 1, "Config library failed.");
       current.WriteSettingsInfo = 0;
     }

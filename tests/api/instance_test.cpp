@@ -4,8 +4,11 @@
 
 #include <cmath>
 #include <cstdarg>
+#include <cstdlib>
+#include <cstring>
 #include <regex>
 #include <thread>
+#include <utility>
 
 #include "api/host_support.h"
 #include "referee/stream_reader.h"
@@ -176,6 +179,17 @@ TEST(Instance, MeasuresItsQuality) {
   }
 }
 
+thread_local bool t_next_fails = false;
+
+void* scarce_resources(const char* name) {
+  const auto allocate = [](size_t size) {
+    return std::exchange(t_next_fails, false) ? nullptr : std::malloc(size);
+  };
+  if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(+allocate);
+  if (!std::strcmp(name, "free")) return reinterpret_cast<void*>(&std::free);
+  return test_host::resources()(name);
+}
+
 // The configuration module stands beside the library, which is this program here.
 TEST(Instance, DescribesItsSettingsInTheStream) {
   const std::string module = h264::module_folder() + "tw_avcsettings.so";
@@ -229,6 +243,14 @@ TEST(Instance, DescribesItsSettingsInTheStream) {
       ++described_pictures;
     }
   EXPECT_EQ(described_pictures, 6);
+
+  // Without memory for the new text the old one would go on.
+  Host poor_host(settings[0], clip, scarce_resources);
+  ASSERT_EQ(poor_host.init(), 0);
+  poor_host.put_frames(1);
+  t_next_fails = true;
+  EXPECT_EQ(h264OutVideoUpdateSettings(poor_host.encoder, &settings[1]), 1);
+  EXPECT_EQ(poor_host.done(), 0);
   unlink(module.c_str());
 }
 
