@@ -235,7 +235,7 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
 // one has to be. Settles at a debt of 1. What a scene beyond the rate leaves isn't for them to pay, or they
 // would spoil minutes. 0: nothing to pay.
 double ABR_RC::IScaleFromDebt() const {
-  constexpr double kLeastDebt = 0.5, kMostDebt = 4, kMostRise = 2;
+  constexpr double kLeastDebt = 0.5, kMostDebt = 8, kMostRise = 2;
   const double debt = std::min((Overspend() - unavoidable_) / BalanceBits(), kMostDebt);
   if (cbr_ || pass_ != kOnlyPass || debt < kLeastDebt) return 0;
   double change = group_.bits / group_.target * (0.8 + 0.2 * debt);

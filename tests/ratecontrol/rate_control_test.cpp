@@ -106,6 +106,20 @@ TEST(VariableRate, IsMetWhereLittleMoves) {
   for (const bool hrd : {false, true}) EXPECT_NEAR(rate_error(frames, 33, hrd), 0, 10);
 }
 
+// Slides: text, then photographs, which cost far more, again and again.
+TEST(VariableRate, IsMetWithSlides) {
+  constexpr double kText = 2000, kPhotograph = 20000;
+  constexpr size_t kSlide = 66, kSlidesOfAKind = 6;
+  std::vector<ModelFrame> frames = make_frames(6600, 33, 2);
+  for (size_t i = 0; i < frames.size(); ++i) {
+    const size_t slide = i / kSlide;
+    frames[i].motion = 0.005;
+    frames[i].detail = slide / kSlidesOfAKind % 2 == 0 ? kText : kPhotograph * double(1 + slide % 3) / 2;
+    if (i % kSlide == 0) frames[i].kind = FrameKind::SceneChange;
+  }
+  EXPECT_NEAR(rate_error(frames, 33, true), 0, 7);
+}
+
 // Ten seconds that cost several times the rate even at the largest QP. Ten seconds later an easy scene isn't
 // starved for it any more.
 TEST(VariableRate, RecoversFromASceneBeyondIt) {
