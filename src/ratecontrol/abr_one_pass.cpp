@@ -233,14 +233,14 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
 // Where little moves, the I pictures take most of the bits, and coarser P pictures alone could never pay a
 // debt. The last I picture, and what it and those behind it took of their target, tell how coarse the next
 // one has to be. Settles at a debt of 1. What a scene beyond the rate leaves isn't for them to pay, or they
-// would spoil minutes. 0: nothing to pay.
+// would spoil minutes. 0: nothing to pay, or I pictures take too little to matter.
 double ABR_RC::IScaleFromDebt() const {
-  constexpr double kLeastDebt = 0.5, kMostDebt = 8, kMostRise = 2;
+  constexpr double kLeastDebt = 0.5, kMostDebt = 8, kLeastShare = 0.15, kMostRise = 2;
   const double debt = std::min((Overspend() - unavoidable_) / BalanceBits(), kMostDebt);
-  if (cbr_ || pass_ != kOnlyPass || debt < kLeastDebt) return 0;
+  const double share = group_.i_bits / group_.bits;
+  if (cbr_ || pass_ != kOnlyPass || debt < kLeastDebt || share < kLeastShare) return 0;
   double change = group_.bits / group_.target * (0.8 + 0.2 * debt);
   // Of too much the others pay their own share, and what they leave is the I picture's.
-  const double share = group_.i_bits / group_.bits;
   change = change > 1 ? 1 + (change - 1) * share : 1 / (1 + (1 / change - 1) / share);
   return std::min(change, kMostRise) * last_scale_[kPictureI] / p_units(kPictureI);
 }

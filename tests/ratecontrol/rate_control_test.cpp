@@ -146,6 +146,41 @@ TEST(VariableRate, RecoversFromASceneBeyondIt) {
   }
 }
 
+// A film in long groups that takes a little more than its rate: I pictures cost too little to pay for it.
+TEST(VariableRate, KeepsRareIPicturesFine) {
+  constexpr i32 kMbs = 3600, kFirstQp = 27, kOtherQp = 24, kTarget = 160000;
+  EncSettings settings{};
+  PictureFormat format;
+  set_default_settings(&settings, &format);
+  format.Width = 1280, format.Height = 720;
+  settings.RCMode = static_cast<i32>(RateMode::Vbr);
+  settings.AvgBitrate = 25 * kTarget;
+  settings.HrdMaintain = 0;
+  settings.MaxIntraPeriod = 250;
+  const StreamParams params = derive_stream_params(settings, format);
+  CodingContext context;
+  context.settings = &settings, context.format = &format, context.sps = &params.sps;
+  context.luma = &params.luma, context.chroma = &params.chroma, context.mb_map = &params.mb_map;
+  const auto control = create_rate_control(context);
+  SourceFrameData frame;
+  for (int i = 0; i <= 250; ++i) {
+    EncFrameContext c;
+    c.type = i % 250 ? kPictureP : kPictureI;
+    c.flags = kPicFrame;
+    c.frame = &frame;
+    c.duration = 2;
+    c.coding_number = c.display_number = 2 * i;
+    c.complexity = 1000000;
+    const int qp = control->BeginPicture(c, false);
+    if (i == 250) {
+      EXPECT_LT(qp, kOtherQp);
+    }
+    control->ResetMbStats();
+    control->AddMbStats({.coded_mbs = kMbs, .qp_sum = kMbs * (i ? kOtherQp : kFirstQp)});
+    control->EndPicture(&c, i ? kTarget * 6 / 5 : 10 * kTarget, true);
+  }
+}
+
 // I pictures that their own limit makes coarse leave the others as fine as the rate allows.
 TEST(SmallIPictures, LeaveTheRateToTheOthers) {
   constexpr i32 kRate = 4000000, kLimit = 200000;
