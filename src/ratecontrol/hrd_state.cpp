@@ -57,7 +57,7 @@ void HRD_State::Configure(const CodingContext& coding) {
                       ? kRawMbBytes422
                       : kRawMbBytes420;
   max_mbps_ = level_max_mbps(s.Level);
-  const int most_frames_a_second = s.Level >= 60 && s.Level != kAutomaticLevel ? 300 : 172;  // clause A.3.1
+  const int most_frames_a_second = s.Level >= 60 && s.Level != kAutomaticLevel ? kMostFrameRate : 172;
   min_picture_interval_ = 1.0 / (most_frames_a_second * (s.InterlaceMode ? 2 : 1));
 
   cpb_size_ = i64{hrd.cpb_size_value[0]} << (hrd.cpb_size_scale + 4);

@@ -7,6 +7,7 @@
 #include "reencode/refs/ref_lists.h"
 #include "runtime/clock.h"
 #include "settings/codes.h"
+#include "settings/levels.h"
 #include "syntax/headers/parameter_sets.h"
 #include "syntax/headers/slice_header.h"
 
@@ -40,10 +41,9 @@ void make_room_for_delays(HrdParameters& hrd) {
 
 // 0: it doesn't say. More than any level allows are the ticks of a variable rate, not frames.
 double frame_rate_of(const SpsValues& sps) {
-  constexpr double kFastest = 172;
   if (!sps.vui.timing_info_present_flag) return 0;
   const double rate = sps.vui.time_scale / (2.0 * sps.vui.num_units_in_tick);
-  return rate <= kFastest ? rate : 0;
+  return rate <= kMostFrameRate ? rate : 0;
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "settings/levels.h"
+
 namespace h264 {
 namespace {
 
@@ -17,7 +19,7 @@ i64 least_target(i64 budget) { return budget >> 5; }
 }  // namespace
 
 ReencodeRateControl::ReencodeRateControl(double frame_rate, i32 bit_rate)
-    : settings_rate_(frame_rate < 5 || frame_rate > 100 ? 25 : frame_rate),
+    : settings_rate_(frame_rate < 5 || frame_rate > kMostFrameRate ? 25 : frame_rate),
       bit_rate_((bit_rate + i64{32}) & ~63) {
   reset();
 }

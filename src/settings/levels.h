@@ -10,7 +10,8 @@ namespace h264 {
 
 inline constexpr i32 kLevel1b = 16;
 inline constexpr i32 kAutomaticLevel = 100;
-inline constexpr i32 kMaxLevel = 52;  // the highest that settings may ask for
+inline constexpr i32 kMaxLevel = 52;        // the highest that settings may ask for
+inline constexpr i32 kMostFrameRate = 300;  // of any level (clause A.3.1)
 
 struct LevelLimit {
   i32 code;

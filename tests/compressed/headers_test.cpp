@@ -229,8 +229,11 @@ TEST(Transrate, PadsAnInputUpToTheRate) {
   };
   const Bytes fast = retimed(true, 4);
   // Without timing, or with the ticks of a variable rate, the rate of the settings counts.
-  const std::pair<Bytes, int> kInputs[] = {
-      {stream, 25}, {fast, 100}, {retimed(false, 1), 25}, {fast, 100}, {retimed(true, 4000), 25}};
+  const std::pair<Bytes, int> kInputs[] = {{stream, 25},
+                                           {fast, 100},
+                                           {retimed(false, 1), 25},
+                                           {retimed(true, 10), 250},
+                                           {retimed(true, 4000), 25}};
   RoadHost host(at_rate(kRate));
   ASSERT_EQ(host.start(), 0);
   for (const auto& [input, frame_rate] : kInputs) {
