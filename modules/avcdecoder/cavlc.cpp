@@ -23,10 +23,11 @@ class CavlcCode {
     if (skip_run_ < 0) skip_run_ = bits_.ue(INT32_MAX);
     return skip_run_-- > 0;
   }
-  // Some encoders leave bytes of an older picture behind the last macroblock.
+  // Some encoders leave bytes of an older picture behind the last macroblock and its stop bit.
   bool end_of_slice(bool end_of_picture) {
     require(bits_.ok());
-    return skip_run_ <= 0 && (end_of_picture || !bits_.more_rbsp_data());
+    if (skip_run_ > 0) return false;
+    return !bits_.more_rbsp_data() || (end_of_picture && at_trailing_bits());
   }
   bool mb_field_decoding_flag() { return bits_.flag(); }
   int mb_type() { return bits_.ue(kFirstIntraType[slice_type_] + kTypePcm); }
@@ -76,6 +77,11 @@ class CavlcCode {
  private:
   MbRecord& mb() const { return *around_.cur_rec; }
   CodedNeighbours neighbours() const { return CodedNeighbours(mb()); }
+  // The stop bit, and zeroes up to the end of its byte.
+  bool at_trailing_bits() const {
+    const size_t count = 8 - bits_.position() % 8;
+    return bits_.peek() >> (32 - count) == 1u << (count - 1);
+  }
   i16 mvd_component() { return static_cast<i16>(bits_.se(INT16_MIN, INT16_MAX)); }
 
   template <int Count>

@@ -99,6 +99,18 @@ TEST(ModuleCalls, StrayBytesBehindAPicturesLastMacroblockAreNoDamage) {
     }
 }
 
+TEST(ModuleCalls, OtherBitsInPlaceOfTheStopBitAreDamage) {
+  for (Structure structure : {Structure::Frame, Structure::Field, Structure::Mbaff}) {
+    Units units = split(write_stream(RandomStream({.structure = structure, .pictures = 12}, 1), false));
+    for (size_t last_slice = 3; last_slice < units.size(); last_slice += 2) {
+      u8& end = units[last_slice].back();
+      end &= end - 1;  // without its stop bit
+      units[last_slice].push_back(0x80);
+    }
+    EXPECT_EQ(answers(join(units)), std::string(structure == Structure::Field ? 6 : 12, '-'));
+  }
+}
+
 TEST(ModuleCalls, AMissingColocatedPictureCountsAsIntra) {
   RandomRecords records({.direct = DirectBlocks::AnyTemporal, .frames = 5}, 1);
   const Units frames = test_road::split_frames(recode(records, {}).stream);
