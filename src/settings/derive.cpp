@@ -336,11 +336,9 @@ void assign_ids(i32 sequence, StreamParams& params) {
 u32 derive_sei_mask(const EncSettings& s, const VuiValues& vui) {
   using namespace sei_bit;
   u32 mask = kUserDataRegistered | kUserDataUnregistered | kRecoveryPoint;
-  const bool hrd_refused = (s.VUIFlags & kVuiChosen) && !(s.VUIFlags & (kVuiNalHrd | kVuiVclHrd));
-  if (s.HrdMaintain && !hrd_refused) mask |= s.LiveMode ? u32{kPicTiming} : kPicTiming | kBufferingPeriod;
-  if (vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag ||
-      vui.pic_struct_present_flag)
-    mask |= kPicTiming;
+  const bool has_hrd = vui.nal_hrd_parameters_present_flag || vui.vcl_hrd_parameters_present_flag;
+  if (has_hrd || vui.pic_struct_present_flag) mask |= kPicTiming;
+  if (has_hrd && !s.LiveMode) mask |= kBufferingPeriod;
   if (video_type_is(s.VideoType, kHdDvdBd)) mask |= kPanScanRect;
   if (s.FramePackingArrangementMode > 0) mask |= kFramePacking;
   if (s.WriteSettingsInfo) mask |= kSettingsInfo;

@@ -368,6 +368,26 @@ TEST(Update, ReachesTheNextSession) {
   }
 }
 
+// A checked record with a constant quantiser has no buffer. A session that can't take that mode keeps its
+// own, and all that is written of it.
+TEST(Update, LeavesTheBufferOfTheModeThatStays) {
+  const Clip clip;
+  OutVideoSettings settings = test_host::make_settings(
+      kHigh, clip, {{"bit_rate_mode", 2}, {"hrd_maintain", 1}, {"vui_presentation", 0x81}});
+  Host host(settings, clip);
+  ASSERT_EQ(host.init(), 0);
+  host.put_frames(3);
+  settings.bit_rate_mode = 1;
+  ASSERT_EQ(h264OutVideoChkSettings(test_host::resources(), &settings, H264_CHECK_CORRECT), 0);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+  EXPECT_EQ(host.put(H264_FRAME_FORCE_KEY_PICTURE), 0);
+  EXPECT_EQ(host.done(), 0);
+  for (const AccessUnit& unit : referee::read_stream(host.sink.stream))
+    if (unit.slices[0].idr) {
+      EXPECT_TRUE(unit.sps().vui.hrd() && unit.find_sei(0));
+    }
+}
+
 // A constant rate that rises makes its buffer grow, but not that of the next session. A mode that the session
 // can't take leaves both alone.
 TEST(Update, LeavesTheNextSessionItsBuffer) {

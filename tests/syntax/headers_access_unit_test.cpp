@@ -203,6 +203,9 @@ TEST(AccessUnit, UnitsBySettings) {
       {"a unit for each message",
        [](EncSettings& s) { s.WriteSingleSEI = 1; },
        {"AUD SPS PPS SEI[0] SEI[1] IDR", "AUD SPS PPS SEI[0] SEI[1] SEI[6] SLICE", "AUD SEI[1] SLICE"}},
+      {"no HRD parameters",
+       [](EncSettings& s) { s.WriteNalHRD = 0; },
+       {"AUD SPS PPS SEI[1] IDR", "AUD SPS PPS SEI[1 6] SLICE", "AUD SEI[1] SLICE"}},
       {"static metadata",
        [](EncSettings& s) {
          s.FramePackingArrangementMode = 4, s.MaxContentLightLevel = 1000, s.MaxPicAverageLightLevel = 400;

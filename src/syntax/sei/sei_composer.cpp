@@ -110,7 +110,7 @@ u32 SeiComposer::Request(const EncFrameContext& c) const {
 
 // A recovery point brings the buffering period of its picture along.
 bool SeiComposer::HasBufferingPeriod(u32 request) const {
-  return (request & kBufferingPeriod) &&
+  return hrd_in_force(coding_->sps->vui) && (request & kBufferingPeriod) &&
          (request & coding_->settings->SeiMask & (kBufferingPeriod | kRecoveryPoint));
 }
 
