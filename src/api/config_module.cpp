@@ -28,8 +28,7 @@ ConfigResult load_settings_info(EncoderHandle& handle, const EncSettings& settin
   }
   const auto describe = reinterpret_cast<DescribeSettings>(entry(kParameterSetId));
   if (!describe) return ConfigResult::NoDescription;
-  AlignedBuffer<u8> block;
-  if (!block.allocate(kBlockSize, handle.printers.allocator())) return ConfigResult::NoMemory;
+  HostVector<u8> block(kBlockSize, handle.printers.allocator());
   // What the encoder corrects is told as it will be, but rates and the like in the host's round numbers.
   EncSettings told = settings;
   if (prepare_settings(told, format)) merge_settings_update(settings, told);
@@ -38,7 +37,10 @@ ConfigResult load_settings_info(EncoderHandle& handle, const EncSettings& settin
   shown.def_vertical_size = format.Height;
   i32 size = 0;
   describe(&shown, block.data(), &size);
-  return handle.encoder.SetConfigData(block.data(), size) == 2 ? ConfigResult::NoMemory : ConfigResult::Done;
+  if (size < 1 || size > kBlockSize) return ConfigResult::Done;
+  block.resize(size);
+  handle.encoder.SetConfigData(std::move(block));
+  return ConfigResult::Done;
 }
 
 }  // namespace h264

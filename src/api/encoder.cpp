@@ -105,9 +105,9 @@ SettingsCopy CVideoEncoderAVC::GetAskedSettings() const {
   return copy;
 }
 
-int CVideoEncoderAVC::SetConfigData(const u8* bytes, int count) {
-  return settings_->SetConfigData(bytes, count);
-}
+HostVector<u8> CVideoEncoderAVC::GetConfigData() const { return settings_->AskedConfig(); }
+
+void CVideoEncoderAVC::SetConfigData(HostVector<u8> block) { settings_->SetConfigData(std::move(block)); }
 
 int CVideoEncoderAVC::Init(IVideoCallback* callback, i64 first_time) {
   last_statistics_ = {};

@@ -51,9 +51,11 @@ class CVideoEncoderAVC {
   bool HasBegun() const;  // the session: it has taken a frame
   // Whether the level, and a session that has begun, can go over to their rates. Says why when they can't.
   bool CanReachRate(EncSettings settings, const PictureFormat& format) const;
-  SettingsCopy GetSettings() const;               // in force
-  SettingsCopy GetAskedSettings() const;          // for an update and for the next session
-  int SetConfigData(const u8* bytes, int count);  // the settings-information block: 0, -1 or 2
+  SettingsCopy GetSettings() const;       // in force
+  SettingsCopy GetAskedSettings() const;  // for an update and for the next session
+  // The settings-information block that goes with them.
+  HostVector<u8> GetConfigData() const;
+  void SetConfigData(HostVector<u8> block);
 
   // 0; 2 when memory ran out; another value when a part couldn't start. Close after a failure.
   int Init(IVideoCallback* callback, i64 first_time);

@@ -58,7 +58,6 @@ bool prepare_settings(EncoderHandle& handle, HostResourceCallback get_rc, const 
 
   if (handle.settings.WriteSettingsInfo) {
     const ConfigResult result = load_settings_info(handle, handle.settings, handle.format, checked);
-    if (result == ConfigResult::NoMemory) return false;
     if (result == ConfigResult::NoModule) handle.printers.wrn_printf("Failed to load config library.");
     if (result == ConfigResult::NoDescription) handle.printers.wrn_printf("TWAPI_GetParamSet failed.");
     if (result != ConfigResult::Done) handle.settings.WriteSettingsInfo = 0;

@@ -23,6 +23,40 @@ bool has_possible_size(const OutVideoSettings& s) {
          fits(s.def_vertical_size, s.frame_crop_top_offset, s.frame_crop_bottom_offset);
 }
 
+// No frame has come yet: the session owes nothing to the settings that it had.
+bool start_anew(EncoderHandle& handle, const EncSettings& settings) {
+  handle.encoder.Close();
+  handle.settings = settings;
+  if (start_encoder(handle) != 0) return false;
+  if (handle.flushed) handle.encoder.Flush();  // as it was: no B pictures lead the first one
+  return true;
+}
+
+bool update_settings(EncoderHandle& handle, const SettingsCopy& before,
+                     const OutVideoSettings& settings) try {
+  EncSettings current = before.settings, update = current;
+  PictureFormat format = before.format;
+  OutVideoSettings asked = settings;
+  snap_frame_rate(asked);
+  asked.video_pulldown_flag = current.PulldownMode;  // can't change, and the offset is counted by it
+  if (!convert_public_settings(asked, update)) return false;
+  merge_settings_update(update, current);
+  if (!handle.encoder.CanReachRate(current, format)) return false;
+  if (current.WriteSettingsInfo) {
+    EncSettings taken = current;
+    if (handle.encoder.HasBegun()) keep_rate_mode(before.settings, taken);
+    if (load_settings_info(handle, taken, format, settings) == ConfigResult::NoModule) {
+      handle.printers.dbg_printf(&handle, 1, "Config library failed.");
+      current.WriteSettingsInfo = 0;
+    }
+  }
+  if (handle.encoder.GetState() == EncoderState::Ready && !handle.encoder.HasBegun())
+    return start_anew(handle, current);
+  return handle.encoder.UpdateSettings(current, format) == 0;
+} catch (const std::bad_alloc&) {
+  return false;
+}
+
 }  // namespace
 
 extern "C" {
@@ -52,34 +86,17 @@ int32_t h264OutVideoConfigureFromHeaders(HostResourceCallback get_rc, const uint
 
 int32_t h264OutVideoUpdateSettings(EncoderHandle* handle, const OutVideoSettings* settings) try {
   if (!handle || !settings) return 1;
-  auto [current, format, links] = handle->encoder.GetAskedSettings();
-  const EncSettings before = current;
-  EncSettings update = current;
-  OutVideoSettings asked = *settings;
-  snap_frame_rate(asked);
-  asked.video_pulldown_flag = current.PulldownMode;  // can't change, and the offset is counted by it
-  if (!convert_public_settings(asked, update)) return 1;
-  merge_settings_update(update, current);
-  if (!handle->encoder.CanReachRate(current, format)) return 1;
-  if (current.WriteSettingsInfo) {
-    EncSettings taken = current;
-    if (handle->encoder.HasBegun()) keep_rate_mode(before, taken);
-    const ConfigResult result = load_settings_info(*handle, taken, format, *settings);
-    if (result == ConfigResult::NoMemory) return 1;
-    if (result == ConfigResult::NoModule) {
-      handle->printers.dbg_printf(handle, 1, "Config library failed.");
-      current.WriteSettingsInfo = 0;
-    }
+  const SettingsCopy before = handle->encoder.GetAskedSettings();
+  HostVector<u8> config_before = handle->encoder.GetConfigData();
+  const bool ready = handle->encoder.GetState() == EncoderState::Ready, flushed = handle->flushed;
+  if (update_settings(*handle, before, *settings)) return 0;
+  // This session and the next one go on as they were.
+  handle->encoder.SetConfigData(std::move(config_before));
+  if (ready && handle->encoder.GetState() != EncoderState::Ready) {
+    handle->flushed = flushed;
+    start_anew(*handle, before.settings);
   }
-  if (handle->encoder.GetState() == EncoderState::Ready && !handle->encoder.HasBegun()) {
-    // No frame has come yet: the session starts anew, and owes nothing to the settings that it had.
-    handle->encoder.Close();
-    handle->settings = current;
-    if (start_encoder(*handle) != 0) return 1;
-    if (handle->flushed) handle->encoder.Flush();  // as it was: no B pictures lead the first one
-    return 0;
-  }
-  return handle->encoder.UpdateSettings(current, format) != 0;
+  return 1;
 } catch (const std::bad_alloc&) {
   return 1;
 }

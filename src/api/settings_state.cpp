@@ -18,7 +18,6 @@
 namespace h264 {
 namespace {
 
-constexpr int kConfigBytes = 4096;
 constexpr int kMaxMvComponent = 8191;
 
 // What a picture can take over by itself: search and decision effort, candidates, the deblocking filter,
@@ -155,9 +154,10 @@ i32 SettingsState::HighestRate(EncSettings settings, i64 last_idr) const {
 
 void SettingsState::Schedule(const EncSettings& settings, i64 frame, i64 last_idr) {
   Change change{frame, false, settings, asked_config_};
+  const std::lock_guard lock(mutex_);
+  changes_.reserve(changes_.size() + 1);  // what finds no memory changes nothing
   const EncSettings asked_before = std::exchange(asked_, settings);
   keep_rate_mode(asked_before, asked_);
-  const std::lock_guard lock(mutex_);
   seconds_before_ = SecondsAhead(last_idr);
   latest_from_ = frame;
   const EncSettings& before = Latest();
@@ -170,14 +170,6 @@ void SettingsState::Schedule(const EncSettings& settings, i64 frame, i64 last_id
   keep_buffer_length(seconds_ahead(before), fastest_rate_, change.settings);
   if (!changes_.empty() && changes_.back().from == frame) changes_.pop_back();
   changes_.push_back(std::move(change));
-}
-
-int SettingsState::SetConfigData(const u8* bytes, int count) try {
-  if (!bytes || count < 1 || count > kConfigBytes) return -1;
-  asked_config_ = HostVector<u8>(bytes, bytes + count, allocator_);
-  return 0;
-} catch (const std::bad_alloc&) {
-  return 2;
 }
 
 void SettingsState::TakeConfigData(HostVector<u8> block) {

@@ -37,7 +37,9 @@ class SettingsState {
   void Schedule(const EncSettings& settings, i64 frame, i64 last_idr);
   // The highest rate that such a change can ask for: the buffer of a constant rate has to grow with it.
   i32 HighestRate(EncSettings settings, i64 last_idr) const;
-  int SetConfigData(const u8* bytes, int count);  // describes the next change and session: 0, -1 or 2
+  // Describes the next change and session.
+  const HostVector<u8>& AskedConfig() const { return asked_config_; }
+  void SetConfigData(HostVector<u8> block) { asked_config_ = std::move(block); }
   // Between sequences, while nothing is in coding.
   void AdvanceParameterSetIds();
   // All frames have left, and frame numbers begin anew: the last change that waits holds from the next one

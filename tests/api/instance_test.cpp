@@ -179,11 +179,11 @@ TEST(Instance, MeasuresItsQuality) {
   }
 }
 
-thread_local bool t_next_fails = false;
+thread_local int t_failing = 0;  // the allocation from now on that fails; 0: none
 
 void* scarce_resources(const char* name) {
   const auto allocate = [](size_t size) {
-    return std::exchange(t_next_fails, false) ? nullptr : std::malloc(size);
+    return t_failing > 0 && --t_failing == 0 ? nullptr : std::malloc(size);
   };
   if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(+allocate);
   if (!std::strcmp(name, "free")) return reinterpret_cast<void*>(&std::free);
@@ -244,13 +244,32 @@ TEST(Instance, DescribesItsSettingsInTheStream) {
     }
   EXPECT_EQ(described_pictures, 6);
 
-  // Without memory for the new text the old one would go on.
-  Host poor_host(settings[0], clip, scarce_resources);
-  ASSERT_EQ(poor_host.init(), 0);
-  poor_host.put_frames(1);
-  t_next_fails = true;
-  EXPECT_EQ(h264OutVideoUpdateSettings(poor_host.encoder, &settings[1]), 1);
-  EXPECT_EQ(poor_host.done(), 0);
+  // An update that finds no memory, for itself or for its text, leaves this session and the next one as they
+  // were. Before the first frame it makes the whole session anew: one allocation in a while will do.
+  for (const int frames : {0, 1})
+    for (int failing = 1;; failing += frames ? 1 : failing) {
+      SCOPED_TRACE(testing::Message() << "allocation " << failing << " behind " << frames << " frames");
+      Host poor_host(settings[0], clip, scarce_resources);
+      ASSERT_EQ(poor_host.init(), 0);
+      poor_host.put_frames(frames);
+      t_failing = failing;
+      const int result = h264OutVideoUpdateSettings(poor_host.encoder, &settings[1]);
+      if (std::exchange(t_failing, 0)) break;  // it needs fewer
+      EXPECT_EQ(result, 1);
+      poor_host.put_frames(1 - frames);
+      EXPECT_EQ(poor_host.done() | poor_host.init(), 0);
+      poor_host.put_frames(1);
+      EXPECT_EQ(poor_host.done(), 0);
+      const std::vector<referee::AccessUnit> units = referee::read_stream(poor_host.sink.stream);
+      ASSERT_EQ(units.size(), 2u);
+      for (const referee::AccessUnit& unit : units) {
+        const referee::SeiMessage* message = unit.find_sei(5);
+        ASSERT_TRUE(message);
+        const std::string found(message->payload.begin() + 16, message->payload.end());
+        EXPECT_NE(found.find("qp=20"), std::string::npos) << found;
+        EXPECT_EQ(unit.slices[0].qp(), 20);
+      }
+    }
   unlink(module.c_str());
 }
 
