@@ -8,12 +8,18 @@
 #include "settings/presets/video_types.h"
 #include "settings/sei_bits.h"
 #include "syntax/bitstream/nal.h"
+#include "syntax/sei/timecode.h"
 
 namespace h264 {
 namespace {
 
 // Formats whose access units are whole words.
 bool pads_to_words(i32 video_type) { return video_type_is(video_type, kLongP2 | kAvcIntra422); }
+
+// By which messages call a picture: AuxPictureInfo has the same number.
+long long frame_number(const EncSettings& s, const EncFrameContext& c) {
+  return static_cast<long long>(time_shown(s, c) / 2);
+}
 
 // The standard limits the bins of an arithmetic coder by the bytes of the access unit (clause 7.4.2.10).
 i64 bytes_for_bins(i64 bins, i64 raw_bits) { return (96 * bins - 3 * raw_bits + 1023) / 1024; }
@@ -47,7 +53,7 @@ void EncodingSession::DeliverOldest() {
     if (!restamp_precoded_unit(*f.slot, settings_.coding(), settings_.pps(), last_idr_pic_id_)) {
       printers_.err_printf(
           "H.264/AVC Error: the pre-coded access unit %lld has another layout and was dropped.",
-          static_cast<long long>(c.display_number / 2));
+          frame_number(current(), c));
       f.slot->output.reset();
       lost_picture_ = true;
     }
@@ -159,7 +165,7 @@ void EncodingSession::WarnOfOverrun(const Flight& f) {
   const bool over_budget = current().rate_mode() == RateMode::Intra && c.slice_bits > budget;
   const bool late = buffer.IsEnabled() && buffer.GetFullness() < 0;
   if (!(over_budget || late) || std::exchange(overrun_reported_, true)) return;
-  const long long number = c.display_number / 2;
+  const long long number = frame_number(current(), c);
   if (over_budget)
     printers_.wrn_printf(
         "H.264/AVC Warning: picture %lld takes %lld bytes at the largest quantiser, but its format allows "
@@ -265,7 +271,7 @@ void EncodingSession::DeliverUnit(Flight& f) {
   BitWriter& out = f.slot->output;
   if (out.failed()) {
     printers_.err_printf("H.264/AVC Error: no memory for the coded picture %lld.",
-                         static_cast<long long>(c.display_number / 2));
+                         frame_number(current(), c));
     lost_picture_ = true;
     return;
   }

@@ -108,16 +108,22 @@ TEST_P(Overrun, IsAvoidedOrTold) {
     EXPECT_EQ(annex_c::faults(annex_c::read_schedule(host.sink.stream)).empty(), fits);
     const std::vector<std::string> messages = test_host::take_messages();
     ASSERT_EQ(messages.size(), fits ? 0u : 1u) << testing::PrintToString(messages);
-    EXPECT_TRUE(fits || messages[0].find("arrives late") != std::string::npos) << messages[0];
+    if (fits) continue;
+    EXPECT_NE(messages[0].find("arrives late"), std::string::npos) << messages[0];
+    const auto first = host.sink.units[0].get<AuxPictureInfo>(H264_AUX_PICTURE);
+    EXPECT_NE(messages[0].find("picture " + std::to_string(first.frame_number) + " "), std::string::npos)
+        << messages[0];
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Modes, Overrun,
-    testing::Values(OverrunCase{"Constant", 0, {}}, OverrunCase{"Variable", 2, {}},
-                    OverrunCase{"TargetQuality", 3, {}},
-                    OverrunCase{"TargetQualityFields", 3, {{"interlace_mode", 1}, {"reordering_delay", 3}}}),
-    [](const auto& info) { return std::string(info.param.name); });
+const OverrunCase kOverruns[] = {
+    {"Constant", 0, {}},
+    {"Variable", 2, {{"timestamp_offset", 1000}}},
+    {"TargetQuality", 3, {}},
+    {"TargetQualityFields", 3, {{"interlace_mode", 1}, {"reordering_delay", 3}, {"leading_b_frames", 1}}}};
+
+INSTANTIATE_TEST_SUITE_P(Modes, Overrun, testing::ValuesIn(kOverruns),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 // A change that no IDR picture takes before the next one leaves the stream as far ahead as it was.
 TEST(ConstantRate, KeepsItsBufferWhenAChangeIsPassedOver) {
