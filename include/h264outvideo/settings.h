@@ -344,7 +344,8 @@ typedef struct OutVideoSettings {
   /* Highest quantiser that rate control chooses, unless a picture would break a limit of size; 0..51. */
   int32_t max_quant;
   /* Largest slice, in bits; 0: no limit. Slices aren't split: the picture is coded again, more coarsely.
-     Taken as at least 1.25 times the average slice at bit_rate. */
+     Taken as at least 1.25 times the average slice at bit_rate; one that many slices meet leaves much of a
+     variable rate unused. */
   int32_t max_slice_size;
   uint8_t reserved_b70[12];
   /* Seconds of later pictures that a picture waits for before it is coded; needs hrd_preview;

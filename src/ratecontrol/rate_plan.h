@@ -19,7 +19,8 @@ struct PlannedPicture {
   double importance = 1;
 
   double BitsAt(double at_scale) const;
-  // Coded elsewhere: no part of the rate is for it. Whatever was coded here has counted macroblocks.
+  // Coded elsewhere: no part of the rate is for it. Whatever was coded here has counted macroblocks, and a
+  // picture that only repeats another one has kBeyondMaxQp.
   bool IsForeign() const {
     return record.qp <= kMaxQp && (record.intra_mbs | record.coded_mbs | record.uncoded_mbs) == 0;
   }
