@@ -236,6 +236,15 @@ void keep_shape(OutVideoSettings& settings, const Request& request) {
 
 double rate_of(const OutVideoSettings& s) { return double(s.time_scale) / s.num_units_in_tick; }
 
+// Whether the preset takes the clip at the rate of the request.
+bool fits(Request request) {
+  if (request.keeps_fields()) request.interlace_mode = choose_interlace_mode(request);
+  auto settings = request.fill(silence);
+  if (!settings) return false;
+  keep_shape(*settings, request);
+  return !(request.keeps_fields() && mixes_fields(*settings, request.clip)) && accepted(*settings);
+}
+
 // The nearest rate with which the preset takes the clip. Where it never does, its own one; 0 for none.
 double find_rate(Request request) {
   std::erase_if(request.options.fields, [](const FieldValue& f) {
@@ -246,12 +255,9 @@ double find_rate(Request request) {
   double nearest = 0, least = kFar;
   for (const double rate : {kPresetsOwn, 12.0, 15.0, 23.976, 24.0, 25.0, 29.97, 30.0, 50.0, 59.94, 60.0}) {
     request.rate = rate;
-    auto settings = request.fill(silence);
+    const auto settings = request.fill(silence);
     if (!settings) continue;
-    keep_shape(*settings, request);
-    const bool mixes = request.keeps_fields() && mixes_fields(*settings, request.clip);
-    const bool fits = !mixes && accepted(*settings);
-    const double distance = fits ? std::abs(rate_of(*settings) - wanted) : kFar;
+    const double distance = fits(request) ? std::abs(rate_of(*settings) - wanted) : kFar;
     if (nearest != 0 && distance >= least) continue;
     nearest = rate_of(*settings);
     least = distance;
@@ -259,11 +265,16 @@ double find_rate(Request request) {
   return nearest;
 }
 
-Failure wrong_rate(const Request& request, double taken) {
+Failure wrong_rate(Request request, double taken) {
   char text[100], way_out[100] = "";
   std::snprintf(text, sizeof text, " takes %g frames a second, not %g", taken, request.rate);
-  if (request.rate == request.clip.rate.value())  // else an option has asked for it
-    std::snprintf(way_out, sizeof way_out, ": have ffmpeg convert the clip, with -r %g", taken);
+  const bool asked = request.rate != request.clip.rate.value();  // by an option
+  request.rate = taken;
+  const bool deinterlaces = request.keeps_fields() && !fits(request);
+  if (deinterlaces) request.interlace_mode = kProgressive;
+  if (!asked && fits(request))  // else the converted clip would be refused too
+    std::snprintf(way_out, sizeof way_out, ": have ffmpeg convert the clip, with %s-r %g",
+                  deinterlaces ? "-vf yadif " : "", taken);
   return Failure(request.preset_name() + text + way_out);
 }
 
