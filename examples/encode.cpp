@@ -325,7 +325,7 @@ void tell_false_claims(const OutVideoSettings& s, int colours) {
     const bool is_hd = colours == kBt709;
     print_line(
         "The clip has the colours of %s, and the stream claims others. Have ffmpeg convert them first:\n"
-        "  -vf scale=%d:%d:in_color_matrix=%s:out_color_matrix=%s",
+        "  -vf scale=%d:%d:interl=-1:in_color_matrix=%s:out_color_matrix=%s",
         is_hd ? "BT.709" : "BT.601", s.def_horizontal_size, s.def_vertical_size, is_hd ? "bt709" : "bt601",
         is_hd ? "bt601" : "bt709");
   }

@@ -46,8 +46,8 @@ Ratio read_ratio(const char* text) {
   return ratio.known() ? ratio : Ratio{};
 }
 
-// Makes 4:2:0 of any pixel format, and even sides of any size.
-constexpr char kConvert[] = "-vf format=yuv420p,crop";
+// Makes 4:2:0 of any pixel format, and even sides of any size. The fields of an interlaced film stay apart.
+constexpr char kConvert[] = "-vf scale=interl=-1,format=yuv420p,crop";
 
 // A command line that codes a film.
 std::string ffmpeg_line(const std::string& name, const char* options) {
@@ -85,7 +85,7 @@ void Clip::open(const std::string& name) {
         "the input is empty. If ffmpeg refused a film's pixel format, have it convert the pictures:" +
         ffmpeg_line("-", kConvert) +
         "\nIf it is RGB and wider than 720 pixels, take -vf "
-        "scale=out_color_matrix=bt709,format=yuv420p,crop");
+        "scale=interl=-1:out_color_matrix=bt709,format=yuv420p,crop");
   if (std::strncmp(line, "YUV4MPEG2 ", 10) != 0)
     throw Failure("the input is no Y4M clip. If it is a film, have ffmpeg unpack it:" +
                   ffmpeg_line(name, "-strict -1"));
