@@ -96,6 +96,7 @@ constexpr int kProgressive = 0, kFieldPictures = 1, kMbaff = 2;              // 
 constexpr int kChroma420 = 2, kChroma422 = 3;                                // chroma_format
 constexpr int kFullToVideoRange = 1, kVideoToFullRange = 2, kFullRange = 4;  // convert_pixel_range
 constexpr int kRangeOfSamples = 2;                                           // video_full_range
+constexpr int kPal = 1, kNtsc = 2;                                           // video_format
 constexpr int kBt709 = 1, kBt601Pal = 5, kBt601Ntsc = 6;                     // matrix_coefficients
 constexpr uint32_t kVuiChosen = 1, kVuiAspectRatio = 2, kVuiSignalType = 8, kVuiColours = 16;
 constexpr int kMaxStreamDepth = 10;
@@ -303,12 +304,14 @@ OutVideoSettings fill_preset(const Request& request) {
   return *settings;
 }
 
-// The library names the colours that are usual for the stream's size, but scaling keeps the clip's. Returns
-// those where the two differ, else 0.
+// The library names the colours that are usual for the stream's size, but scaling keeps the clip's. And it
+// names none for small pictures that are neither PAL nor NTSC. Returns the clip's where the stream lacks
+// them, else 0.
 int colours_to_name(const OutVideoSettings& settings, const Clip& clip) {
   constexpr int kLargestSd = 720;
-  const bool is_hd = clip.width > kLargestSd;
-  if (is_hd == (settings.def_horizontal_size > kLargestSd)) return 0;
+  const bool is_hd = clip.width > kLargestSd, becomes_hd = settings.def_horizontal_size > kLargestSd;
+  const bool is_named = becomes_hd || settings.video_format == kPal || settings.video_format == kNtsc;
+  if (is_named && is_hd == becomes_hd) return 0;
   return is_hd ? kBt709 : clip.height % 288 == 0 ? kBt601Pal : kBt601Ntsc;
 }
 
