@@ -36,12 +36,13 @@ void ABR_RC::Init(const CodingContext& coding) {
   if (initialised_) {
     // The model's past now counts as if it had been coded for the new rate.
     model_target_bits_ *= bits_per_tick_ / old_rate;
-    if (hrd_.GetAverageBitRate() != old_average || cbr_ != was_cbr) {
-      // What was spent or saved at the old rate stays behind: a lower one might never make up for it.
-      target_bits_ = spent_bits_;
-      group_ = {};
-      if (pass_ >= kSecondPass) LeavePlan();
-    }
+    const i64 average = hrd_.GetAverageBitRate();
+    if (average == old_average && cbr_ == was_cbr) return;
+    if (cbr_ || was_cbr)
+      target_bits_ = spent_bits_;  // the buffer alone counts
+    else
+      KeepBalance(double(average) / double(old_average));
+    if (pass_ >= kSecondPass) LeavePlan();
     return;
   }
   initialised_ = true;
@@ -54,6 +55,17 @@ void ABR_RC::Init(const CodingContext& coding) {
   }
   if (pass_ >= kSecondPass) plan_ = make_rate_plan(coding, hrd_, statistics_error_);
   if (pass_ >= kSecondPass && !plan_) pass_ = kFirstPass;
+}
+
+// Behind an average rate that is `change` times the old one. The balance is kept in time: a lower rate might
+// never make up for its bits. But what no quantiser could avoid doesn't grow, and savings are soon used up:
+// who lowers the rate wants less at once.
+void ABR_RC::KeepBalance(double change) {
+  spent_bits_ *= change;
+  target_bits_ = change * (target_bits_ + unavoidable_);
+  unavoidable_ *= std::min(change, 1.0);
+  target_bits_ = std::min(target_bits_ - unavoidable_, spent_bits_ + BalanceBits());
+  group_.target *= change;
 }
 
 void ABR_RC::Assign(const RateControl& source) {

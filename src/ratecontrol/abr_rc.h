@@ -55,6 +55,7 @@ class ABR_RC final : public RateControl {
   double EstimateFirstQp() const;
   void ResetModel(double first_qp);
   void LeavePlan();
+  void KeepBalance(double change);
   void Learn(const EncFrameContext* context, i64 bits);
   void LearnRateFactor(const EncFrameContext* context, double bits);
   i64 BitsToKeep(const EncFrameContext& context) const;

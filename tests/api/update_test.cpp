@@ -107,7 +107,7 @@ TEST_P(Updates, TakeEffectWithTheNextIdrPicture) {
   EXPECT_EQ(idr, 4);
 }
 
-// The pictures get all of a new rate, and no more: nothing is left to pay or to spend from the old one.
+// The pictures soon get all of a new rate, and no more.
 TEST(Update, GivesPicturesTheNewRate) {
   const Clip clip;
   const auto with_rate = [&](int mode, int rate, int peak) {
@@ -143,6 +143,29 @@ TEST(Update, GivesPicturesTheNewRate) {
       for (const referee::NalUnit& unit : units[i].units) bits += unit.type == kFiller ? 0 : 8.0 * unit.size;
     EXPECT_NEAR(bits / 3 / kRate, 1, 0.1);
   }
+}
+
+// Hosts that follow their network change the rate all the time. What was taken too much is still paid.
+TEST(Update, KeepsTheRateWhereItChangesOften) {
+  const Clip clip;
+  constexpr int kRate = 128000, kFrames = 500, kGroup = 25;
+  OutVideoSettings settings = test_host::make_settings(kHigh, clip,
+                                                       {{"bit_rate_mode", 2},
+                                                        {"bit_rate", kRate},
+                                                        {"max_bit_rate", 2 * kRate},
+                                                        {"bit_rate_buffer_size", 2 * kRate / 8},
+                                                        {"hrd_maintain", 1},
+                                                        {"idr_interval", kGroup}});
+  Host host(settings, clip);
+  host.with_recon = false;
+  ASSERT_EQ(host.init(), 0);
+  for (int frame = 0; frame < kFrames; frame += kGroup) {
+    host.put_frames(kGroup);
+    settings.bit_rate = kRate + 1000 * (frame / kGroup % 2);
+    EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+  }
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_NEAR(8.0 * host.sink.stream.size() * 25 / kFrames / kRate, 1, 0.1);
 }
 
 // After a flush frame numbers begin anew; a change from before it must not wait for them to come round.

@@ -77,8 +77,9 @@ INSTANTIATE_TEST_SUITE_P(
                     RateCase{RateMode::Cbr, 4000000, 0, true, {1.5, 1.2}, {0.5, 0.5}},
                     RateCase{RateMode::Cbr, 20000000, 3, true, {1.2, 1.2}, {1.5, 10.5}}));
 
-// By how many percent a variable rate is missed, with a peak of four times as much.
-double rate_error(const std::vector<ModelFrame>& frames, int intra_period, bool hrd) {
+// By how many percent a variable rate is missed, with a peak of four times as much. A host that follows its
+// network changes it a little with each group.
+double rate_error(const std::vector<ModelFrame>& frames, int intra_period, bool hrd, bool changes = false) {
   constexpr i32 kRate = 1500000;
   ModelCase c;
   c.tune = [&](EncSettings& s) {
@@ -89,6 +90,8 @@ double rate_error(const std::vector<ModelFrame>& frames, int intra_period, bool 
     s.MaxIntraPeriod = intra_period;
     s.BFramesCount = 2;
   };
+  c.changes_often = changes;
+  if (changes) c.change = [](EncSettings& s) { s.AvgBitrate = kRate + (s.AvgBitrate == kRate ? 20000 : 0); };
   return 100 * (run_model(c, frames).bit_rate / kRate - 1);
 }
 
@@ -103,7 +106,9 @@ TEST(VariableRate, IsMetWhenTheEndIsHard) {
 TEST(VariableRate, IsMetWhereLittleMoves) {
   std::vector<ModelFrame> frames = make_frames(1500, 33, 2);
   for (ModelFrame& f : frames) f.motion = 0.02;
-  for (const bool hrd : {false, true}) EXPECT_NEAR(rate_error(frames, 33, hrd), 0, 10);
+  for (const bool hrd : {false, true})
+    for (const bool changes : {false, true})
+      EXPECT_NEAR(rate_error(frames, 33, hrd, changes), 0, 10) << hrd << changes;
 }
 
 // Slides: text, then photographs, which cost far more, again and again.
@@ -355,8 +360,8 @@ TEST(ConstantRate, BeginsAnewWhenTheBufferIsSwitchedOn) {
   EXPECT_LT(most, 400000) << "bits of filler";
 }
 
-// What was spent or saved at the old rate is no measure for the new one, and a plan for the old one isn't
-// either: the pictures get all of the new rate, and no more.
+// What was spent or saved at the old rate is soon no measure for the new one, and a plan for the old one
+// isn't either: the pictures get all of the new rate, and no more.
 TEST(NewRate, GoesToThePictures) {
   struct Rate {
     RateMode mode;
@@ -394,7 +399,7 @@ TEST(NewRate, GoesToThePictures) {
       r = run_model(c, make_frames(2000, 25, k.b));
     }
     EXPECT_EQ(r.buffer_faults(), "");
-    constexpr int kSeconds = 10;
+    constexpr int kSeconds = 36;
     i64 used = 0;
     for (size_t i = r.pictures.size() - 25 * kSeconds; i < r.pictures.size(); ++i)
       used += r.pictures[i].slice_bits;

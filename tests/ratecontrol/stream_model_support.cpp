@@ -59,13 +59,13 @@ class Session {
   ModelResult Run() {
     bool changed = !case_.change;
     for (size_t i = 0; i < frames_.size(); ++i) {
-      if (!changed && i >= frames_.size() / 2 && frames_[i].type == 'I') {
+      if (!changed && (case_.changes_often || i >= frames_.size() / 2) && frames_[i].type == 'I') {
         while (!flights_.empty()) Deliver();
         case_.change(coding_.settings);
         coding_.derive();
         writing_->Init(coding_.context);
         planning_->Assign(*writing_);
-        changed = true;
+        changed = !case_.changes_often;
       }
       if (frames_[i].road != ModelFrame::kOwn) {
         while (!flights_.empty()) Deliver();

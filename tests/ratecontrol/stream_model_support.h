@@ -30,6 +30,7 @@ struct ModelCase {
   double bits_factor = 1;  // all pictures larger or smaller
   std::function<void(EncSettings&)> tune;
   std::function<void(EncSettings&)> change;  // halfway, at the next group
+  bool changes_often = false;                // at each group
 };
 
 struct ModelPicture {
