@@ -138,6 +138,7 @@ bool EncodingSession::reencode_output_access_unit(const ReencodedFrame& frame) {
     u.duration = kFrameFields;
     u.pts = frame.tag;
     u.compressed = true;
+    u.waiting = frame.waiting;
     // A piece of a frame whose beginning is missing has no number of its own.
     const i64 dropped = std::max<i64>(frame.number - std::exchange(last_compressed_, frame.number) - 1, 0);
     statistics_.CountFrames(1 + dropped);

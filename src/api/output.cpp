@@ -141,9 +141,9 @@ void StdVideoCallback::send_statistics() {
 AuxTimestampInfo StdVideoCallback::stamp(const CodedUnitInfo& unit) {
   AuxTimestampInfo out = timestamp_info(settings_, printers_, unit, session_->display_delay, time_shift_);
   if (opens_frame(unit))
-    dts_correction_ =
-        decoding_clock_.Next(settings_, {out.dts, out.pts}, unit.picture_flags & kPicIdr, unit.compressed) -
-        out.dts;
+    dts_correction_ = decoding_clock_.Next(settings_, {out.dts, out.pts}, unit.picture_flags & kPicIdr,
+                                           unit.compressed, unit.waiting) -
+                      out.dts;
   if (unit.picture_type >= 0) last_time_ = {out.dts + dts_correction_, out.pts};
   out.dts = last_time_.dts;
   out.pts = last_time_.pts;

@@ -66,16 +66,16 @@ void DecodingClock::Insert(i64 pts) {
 }
 
 // How many frames have overtaken another, or will have when the earliest gap is filled. A pause of the host's
-// looks the same, however long: frames from before it may still come.
-i32 DecodingClock::DepthSeen(i64 pts, i64 frame) {
+// looks the same, however long, but no frame waits for that to be filled.
+i32 DecodingClock::DepthSeen(i64 pts, i64 frame, i32 waiting) {
   const auto later = std::count_if(shown_.begin(), shown_.end(), [&](i64 other) { return other > pts; });
   overtaken_ = std::max(overtaken_, static_cast<i32>(later));
-  i32 ahead = kDeepest;
+  i32 ahead = std::min(waiting, kDeepest);
   while (ahead > 0 && shown_[ahead - 1] - shown_[ahead] <= frame) --ahead;
   return std::max(overtaken_, ahead);
 }
 
-i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr, bool compressed) {
+i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr, bool compressed, i32 waiting) {
   const i64 frame = frame_time(s);
   i32 depth = std::max(reordering_depth(s), compressed ? overtaken_ : 0);
   if (time.pts <= dts_) dts_ = kNever;  // the host's clock was set back
@@ -87,7 +87,7 @@ i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr, bool comp
   } else {
     Insert(time.pts);
   }
-  if (compressed) depth = std::min(std::max(depth, DepthSeen(time.pts, frame)), kDeepest);
+  if (compressed) depth = std::min(std::max(depth, DepthSeen(time.pts, frame, waiting)), kDeepest);
 
   // As `depth` frames at most overtake another, nothing to come is shown before this one.
   const i64 latest = std::min(shown_[depth], time.pts);

@@ -29,8 +29,8 @@ class DecodingClock {
  public:
   // The decoding time of the next frame in coding order; `time` is what its own counts and times give. The
   // settings tell how far frames are reordered; in `compressed` input the gaps that they leave in display
-  // tell it too.
-  i64 Next(const EncSettings& settings, TimePair time, bool idr, bool compressed);
+  // tell it too. Of that, `waiting` frames at most will be overtaken by one to come.
+  i64 Next(const EncSettings& settings, TimePair time, bool idr, bool compressed, i32 waiting);
 
  private:
   static constexpr i32 kDeepest = 16;  // frames that H.264 lets overtake another
@@ -38,7 +38,7 @@ class DecodingClock {
 
   void BeginSequence(i64 start, i64 pts, i64 step);
   void Insert(i64 pts);
-  i32 DepthSeen(i64 pts, i64 frame);
+  i32 DepthSeen(i64 pts, i64 frame, i32 waiting);
 
   std::array<i64, kDeepest + 1> shown_{};  // the latest display times, falling
   i64 dts_ = kNever;

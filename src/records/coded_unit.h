@@ -18,6 +18,7 @@ struct CodedUnitInfo {
   i32 duration = 0;
   i64 pts = 0, dts = 0;     // fields
   bool compressed = false;  // it came in so: the settings may not tell how far it is reordered
+  i32 waiting = 0;          // of compressed input: how many frames one to come may overtake, at most
   i32 kind = 0;             // FrameKind
   i32 pic_struct = 0;
   u8 has_sps = 0, has_pps = 0;

@@ -27,7 +27,10 @@ OrderCounts FrameDescriber::add_picture(const InputSlice& slice, ReencodedFrame&
   const bool first = frame.picture_count == 0;
   ReencodeAccessUnitInfo& picture = frame.picture[frame.picture_count++];
   picture = {picture_type_of(header), flags_of(header, first)};
-  if (first) frame.number = slice.frame_number;
+  if (first) {
+    frame.number = slice.frame_number;
+    frame.tag = slice.unit.tag;
+  }
   OrderCounts counts;
   if (!slice.header_fault) {
     picture.qp = header.slice_qp();
@@ -46,12 +49,16 @@ void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i3
                                             ReencodedFrame& frame) {
   if (slice.idr() && sps_ != *slice.sps) {
     sps_ = *slice.sps;
-    counts_frames_ = false;
+    counts_frames_ = counts_fields_ = false;
   }
   const bool starts = !fields_since_base_ || slice.idr() || slice.unmarks_all();
+  // What is shown before the first picture comes behind it: the sequence before tells whether to expect any.
+  const bool may_be_led = !fields_since_base_ || first_shown_ < start_;
   if (starts) {
+    latest_.fill(order_count);
     fields_since_base_ = 0;
     start_ = first_shown_ = order_count;
+    start_tag_ = frame.tag;
   }
   first_shown_ = std::min(first_shown_, order_count);
   const auto fields_from_start = [&](i32 count) { return (i64{count} - start_) << counts_frames_; };
@@ -61,10 +68,28 @@ void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i3
     poc_offset_ = static_cast<i32>(std::min(-i64{order_count}, kFarthest));
   frame.poc_offset = poc_offset_;
   // Those of type 2 are shown as they come, though their counts may rise unevenly.
-  if (slice.sps->pic_order_cnt_type != 2)
+  frame.waiting = 0;
+  if (slice.sps->pic_order_cnt_type != 2) {
     frame.display_lead = static_cast<i32>(
         std::clamp(fields_from_start(order_count) - *fields_since_base_, -kFarthest, kFarthest));
+    counts_fields_ |= order_count > start_ && i64{frame.tag} - start_tag_ <= i64{order_count} - start_;
+    frame.waiting = starts ? may_be_led : count_waiting(order_count, frame.leading_fields);
+  }
   frame.reordering = reordering_ = std::max(reordering_, -frame.display_lead - frame.leading_fields);
+}
+
+// All of the sequence while more are to lead it; then those behind the first gap in the order counts. Until
+// it is clear by how much these rise, any step may be a gap.
+i32 FrameDescriber::count_waiting(i32 order_count, i32 leading_fields) {
+  if (order_count > latest_.back()) {
+    latest_.back() = order_count;
+    std::sort(latest_.rbegin(), latest_.rend());
+  }
+  i32 waiting = kMaxReferenceFrames;
+  if (leading_fields > *fields_since_base_) return std::min(leading_fields / 2, waiting);
+  const i32 step = counts_fields_ && !counts_frames_ ? 2 : 1;
+  while (waiting > 0 && i64{latest_[waiting - 1]} - latest_[waiting] <= step) --waiting;
+  return waiting;
 }
 
 }  // namespace h264

@@ -30,6 +30,8 @@ struct ReencodedFrame {
   bool leads = false;      // it is shown before that picture
   i32 poc_offset = 0;      // keeps the display numbers of a stream from starting below 0
   u64 start_stamp = 0;     // when the work on it began
+  // How many frames may still be overtaken by one to come: any, unless the order counts tell.
+  i32 waiting = INT32_MAX;
 };
 
 // The values of a picture's timing messages, in fields.

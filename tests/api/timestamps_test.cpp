@@ -34,7 +34,7 @@ TEST_P(CompressedOrder, ShowsInItsTimes) {
       const i64 group = (i - 1) / i64(places.size()), in_group = (i - 1) % i64(places.size());
       const i64 place = i ? group * length + places[in_group] : 0;
       const TimePair time = {(i - reordering_depth(s)) * kFrame, place * kFrame};
-      const i64 dts = clock.Next(s, time, i == 0, true);
+      const i64 dts = clock.Next(s, time, i == 0, true, INT32_MAX);
       EXPECT_GE(dts, last + kMuxerTick) << b_pictures << " B pictures, frame " << i;
       EXPECT_LE(dts, time.pts) << b_pictures << " B pictures, frame " << i;
       if (i == 0) {

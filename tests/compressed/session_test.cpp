@@ -208,6 +208,21 @@ TEST(CompressedSession, DecodingTimesBeginAtZeroInsideAPicture) {
   for (int64_t i = 0; i < 4; ++i) EXPECT_EQ(outcome.units[i].timestamps().dts, 2 * i * kFieldTime);
 }
 
+TEST(CompressedSession, APauseMovesNoDecodingTime) {
+  TimedStream stream = timed_stream(kTwoB + Fields{{"idr_interval", 12}, {"min_idr_interval", 1}}, 30);
+  for (uint32_t& time : stream.times) time += time >= 2 * 10 ? 2 * 13 : 0;  // between two B pictures
+  for (const int mode : {kPass, kTransrate}) {
+    RoadHost host(kTwoB + at_rate(400'000), kClip);
+    ASSERT_EQ(host.start(), 0);
+    put_stream(host, mode, stream);
+    EXPECT_EQ(host.done(), 0);
+    ASSERT_EQ(host.sink.units.size(), stream.frames.size());
+    for (size_t i = 1; i < stream.frames.size(); ++i)
+      EXPECT_EQ(host.sink.units[i].timestamps().dts - host.sink.units[i - 1].timestamps().dts, 2 * kFieldTime)
+          << "mode " << mode << ", frame " << i;
+  }
+}
+
 // The settings know of no B pictures, and there may be a picture before the stream that took all the time.
 TEST(CompressedSession, DecodingTimesRiseInADeeperStream) {
   const Fields pyramid = {{"reordering_delay", 8}, {"b_slice_reference", 1}, {"b_slice_pyramid", 1}};

@@ -36,6 +36,9 @@ void expect_places(FrameDescriber& describer, const Sequence& sequence) {
       describer.add_picture({{}, header, nullptr, place, i, 0}, frame);
     }
     EXPECT_EQ(frame.display_lead, 2 * (kPlaces[i] - i)) << "picture " << i;
+    if (i > 0) {
+      EXPECT_EQ(frame.waiting, i % 3 != 0) << "picture " << i;
+    }
   }
 }
 
@@ -55,6 +58,29 @@ TEST(FramesInDisplayOrder, CountsMayRiseBy1Or2) {
       SCOPED_TRACE(testing::Message()
                    << "stream " << &stream - kStreams << ", sequence " << &sequence - stream.data());
       expect_places(describer, sequence);
+    }
+  }
+}
+
+// Counts that are all even at first may still rise by 1.
+TEST(FramesInDisplayOrder, TellHowManyWaitForOneToCome) {
+  constexpr i32 kPyramid[] = {0, 4, 2, 1, 3}, kWaiting[] = {1, 1, 2, 1, 0};
+  SpsValues sps{};
+  sps.frame_mbs_only_flag = 1;
+  const PpsRecord pps{};
+  for (const i32 step : {1, 2}) {
+    FrameDescriber describer;
+    for (i32 i = 0; i < std::ssize(kPyramid); ++i) {
+      ReencodeSliceHeader header{};
+      header.sps = &sps;
+      header.pps = &pps;
+      header.nal = {true, i ? kNalSlice : kNalIdrSlice};
+      header.pic_order_cnt_lsb = step * kPyramid[i];
+      InputUnit unit{};
+      unit.tag = 2 * kPyramid[i];
+      ReencodedFrame frame;
+      describer.add_picture({unit, header, nullptr, SlicePlace::kNewPicture, i, 0}, frame);
+      EXPECT_EQ(frame.waiting, kWaiting[i]) << "step " << step << ", picture " << i;
     }
   }
 }
