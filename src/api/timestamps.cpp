@@ -78,7 +78,7 @@ i32 DecodingClock::DepthSeen(i64 pts, i64 frame, i32 waiting) {
 i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr, bool compressed, i32 waiting) {
   const i64 frame = frame_time(s);
   i32 depth = std::max(reordering_depth(s), compressed ? overtaken_ : 0);
-  if (time.pts <= dts_) dts_ = kNever;  // the host's clock was set back
+  if (time.pts < dts_) dts_ = kNever;  // the host's clock was set back
   if (dts_ == kNever || (idr && !s.LeadingBFrames)) {
     // By its counts, which tell of frames that lead it, unless compressed input has times of its own.
     i64 start = std::min(time.pts, time.dts + (display_delay(s) + 1) / 2 * frame);
@@ -93,8 +93,9 @@ i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr, bool comp
   const i64 latest = std::min(shown_[depth], time.pts);
   // Steps far below a frame would be none in a muxer's clock.
   if (time.dts > latest || time.dts - dts_ < frame / 2) time.dts = latest;
-  // Frames that are reordered further than those before them have to fit in between.
-  if (time.dts <= dts_) time.dts = std::min(dts_ + frame / (kDeepest + 1), time.pts);
+  // Frames that are reordered further than those before them have to fit in between. Own pictures aren't, but
+  // a host may give two the same time.
+  if (time.dts <= dts_) time.dts = std::min(dts_ + (compressed ? frame / (kDeepest + 1) : 0), time.pts);
   return dts_ = time.dts;
 }
 

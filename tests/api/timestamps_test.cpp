@@ -55,4 +55,29 @@ INSTANTIATE_TEST_SUITE_P(
                     Order{"WithAPause", {108, 104, 102, 1, 103, 106, 105, 107}}),
     [](const auto& info) { return std::string(info.param.name); });
 
+// Two frames that a host gives the same time don't look like a clock that was set back.
+TEST(DecodingTimes, NeverFallWhereTheHostsClockStandsStill) {
+  constexpr int kPlaces[] = {3, 1, 2};
+  EncSettings s{};
+  s.TimeScale = 25;
+  s.NumUnitsInTick = 1;
+  s.BFramesCount = 2;
+  for (const i64 moving : {1, 2, 3, 4, 9})  // frames with a time of their own before `still` others
+    for (const i64 still : {1, 2, 3}) {
+      SCOPED_TRACE(testing::Message() << moving << " times for " << moving + still << " frames");
+      DecodingClock clock;
+      i64 last = INT64_MIN / 2;
+      for (i64 i = 0; i < 100; ++i) {
+        const i64 place = i ? (i - 1) / 3 * 3 + kPlaces[(i - 1) % 3] : 0;
+        const i64 period = moving + still;
+        const i64 pts = (place / period * moving + std::min(place % period, moving - 1)) * kFrame;
+        const i64 dts =
+            clock.Next(s, {pts + (i - reordering_depth(s) - place) * kFrame, pts}, i == 0, false, 0);
+        EXPECT_GE(dts, last) << "frame " << i;
+        EXPECT_LE(dts, pts) << "frame " << i;
+        last = dts;
+      }
+    }
+}
+
 }  // namespace
