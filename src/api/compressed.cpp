@@ -142,7 +142,8 @@ bool EncodingSession::reencode_output_access_unit(const ReencodedFrame& frame) {
     // A piece of a frame whose beginning is missing has no number of its own.
     const i64 dropped = std::max<i64>(frame.number - std::exchange(last_compressed_, frame.number) - 1, 0);
     statistics_.CountFrames(1 + dropped);
-    u.dts = next_dts_ + kFrameFields * dropped;
+    // Fields without parameter sets were counted as frames: no more time has passed than the tag tells.
+    u.dts = next_dts_ + std::clamp<i64>(u.pts - next_dts_, 0, kFrameFields * dropped);
     next_dts_ = u.dts + kFrameFields;
     compressed_end_ = std::max({u.pts, u.dts, compressed_end_.value_or(u.dts)});
   }

@@ -223,6 +223,22 @@ TEST(CompressedSession, APauseMovesNoDecodingTime) {
   }
 }
 
+// Without parameter sets each of them looks like a frame.
+TEST(CompressedSession, FieldsThatAreEnteredInTheMiddleTakeNoMoreTime) {
+  const Fields groups = kNoB + Fields{{"idr_interval", 8}, {"min_idr_interval", 1}, {"interlace_mode", 1}};
+  TimedStream stream = timed_stream(groups, 12, {352, 300});
+  stream.frames.erase(stream.frames.begin());
+  stream.times.erase(stream.times.begin());
+  RoadHost host(kNoB + at_rate(400'000), kClip);
+  ASSERT_EQ(host.start(), 0);
+  put_stream(host, kTransrate, stream);
+  host.put_frames(1);
+  EXPECT_EQ(host.done(), 0);
+  ASSERT_EQ(host.sink.units.size(), 4u + 1);
+  for (size_t i = 0; i < 5; ++i)
+    EXPECT_EQ(host.sink.units[i].timestamps().pts, 2 * int64_t(8 + i) * kFieldTime) << "frame " << i;
+}
+
 // The settings know of no B pictures, and there may be a picture before the stream that took all the time.
 TEST(CompressedSession, DecodingTimesRiseInADeeperStream) {
   const Fields pyramid = {{"reordering_delay", 8}, {"b_slice_reference", 1}, {"b_slice_pyramid", 1}};
