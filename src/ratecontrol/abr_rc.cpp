@@ -58,13 +58,14 @@ void ABR_RC::Init(const CodingContext& coding) {
 }
 
 // Behind an average rate that is `change` times the old one. The balance is kept in time: a lower rate might
-// never make up for its bits. But what no quantiser could avoid doesn't grow, and savings are soon used up:
-// who lowers the rate wants less at once.
+// never make up for its bits. But what no quantiser could avoid doesn't grow, and long savings end: who asks
+// for less means it now.
 void ABR_RC::KeepBalance(double change) {
+  constexpr double kMostSavings = 4;  // balances
   spent_bits_ *= change;
   target_bits_ = change * (target_bits_ + unavoidable_);
   unavoidable_ *= std::min(change, 1.0);
-  target_bits_ = std::min(target_bits_ - unavoidable_, spent_bits_ + BalanceBits());
+  target_bits_ = std::min(target_bits_ - unavoidable_, spent_bits_ + kMostSavings * BalanceBits());
   group_.target *= change;
 }
 

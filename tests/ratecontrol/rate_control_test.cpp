@@ -396,10 +396,10 @@ TEST(NewRate, GoesToThePictures) {
         std::strcpy(s.StatFile, file.c_str());
       };
       if (pass == k.pass) c.change = [&](EncSettings& s) { set_rate(s, k.after); };
-      r = run_model(c, make_frames(2000, 25, k.b));
+      r = run_model(c, make_frames(4000, 25, k.b));
     }
     EXPECT_EQ(r.buffer_faults(), "");
-    constexpr int kSeconds = 36;
+    constexpr int kSeconds = 70;
     i64 used = 0;
     for (size_t i = r.pictures.size() - 25 * kSeconds; i < r.pictures.size(); ++i)
       used += r.pictures[i].slice_bits;
