@@ -219,12 +219,13 @@ TEST(Transrate, InitialDelaysHaveRoomAndAreNever0) {
 }
 
 TEST(Transrate, PadsAnInputUpToTheRate) {
-  constexpr int kRate = 2'000'000, kFrames = 60;
+  constexpr int kRate = 4'000'000, kFrames = 60;
   const Bytes stream = encode(kNoB, kFrames);
-  const auto retimed = [&](bool timing_info, int faster) {
+  const auto retimed = [&](bool timing_info, int faster, bool fixed = true) {
     return edit_sps(stream, [&](h264::SpsValues& sps) {
       sps.vui.timing_info_present_flag = timing_info;
       sps.vui.time_scale *= faster;
+      sps.vui.fixed_frame_rate_flag = fixed;
     });
   };
   const Bytes fast = retimed(true, 4);
@@ -232,7 +233,9 @@ TEST(Transrate, PadsAnInputUpToTheRate) {
   const std::pair<Bytes, int> kInputs[] = {{stream, 25},
                                            {fast, 100},
                                            {retimed(false, 1), 25},
-                                           {retimed(true, 10), 250},
+                                           {retimed(true, 10, false), 250},
+                                           {retimed(true, 20, false), 25},
+                                           {retimed(true, 20), 500},
                                            {retimed(true, 4000), 25}};
   RoadHost host(at_rate(kRate));
   ASSERT_EQ(host.start(), 0);
