@@ -345,7 +345,7 @@ typedef struct OutVideoSettings {
   int32_t max_quant;
   /* Largest slice, in bits; 0: no limit. Slices aren't split: the picture is coded again, more coarsely.
      Taken as at least 1.25 times the average slice at bit_rate; one that many slices meet leaves much of a
-     variable rate unused. */
+     variable rate unused, and with bit_rate_mode 1 it ruins the picture. */
   int32_t max_slice_size;
   uint8_t reserved_b70[12];
   /* Seconds of later pictures that a picture waits for before it is coded; needs hrd_preview;
