@@ -63,6 +63,8 @@ struct OutputStream {
 
 /* In the order of delivery. The records up to H264_AUX_BUFFERING_PERIOD come before the bytes of the access
  * unit, the others after them. A bare NAL unit, such as the end of the sequence, has only the last two.
+ * Those on picture timing and buffering periods also come where the message itself is left out: without HRD
+ * parameters, without VUI, or with live_mode.
  *
  * Access units arrive in coding order. With interlace_mode 1 each field is one. */
 typedef enum AuxInfoId {
