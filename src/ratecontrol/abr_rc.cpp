@@ -58,14 +58,15 @@ void ABR_RC::Init(const CodingContext& coding) {
 }
 
 // Behind an average rate that is `change` times the old one. The balance is kept in time: a lower rate might
-// never make up for its bits. But what no quantiser could avoid doesn't grow, and long savings end: who asks
-// for less means it now.
+// never make up for its bits. But long savings end, for who asks for less means it now. And debts hardly
+// grow: those of a network that nearly failed are little for the rate that comes back.
 void ABR_RC::KeepBalance(double change) {
-  constexpr double kMostSavings = 4;  // balances
-  spent_bits_ *= change;
-  target_bits_ = change * (target_bits_ + unavoidable_);
+  constexpr double kMostSavings = 4, kMostGrown = 0.5;  // balances
+  const double debt = Overspend() - unavoidable_;
+  const double kept =
+      std::clamp(change * debt, -kMostSavings * BalanceBits(), std::max(debt, kMostGrown * BalanceBits()));
   unavoidable_ *= std::min(change, 1.0);
-  target_bits_ = std::min(target_bits_ - unavoidable_, spent_bits_ + kMostSavings * BalanceBits());
+  target_bits_ = spent_bits_ - kept - unavoidable_;
   group_.target *= change;
 }
 

@@ -408,6 +408,34 @@ TEST(NewRate, GoesToThePictures) {
   std::filesystem::remove(file);
 }
 
+// A network that nearly fails for some seconds leaves debts that are long for its rate, and short for the
+// usual one.
+TEST(NewRate, IsUsedAgainBehindAnOutage) {
+  constexpr int kGroup = 25, kFirst = 10, kGroups = 6, kSeconds = 10, kWait = 5;
+  constexpr i32 kRate = 1500000;
+  for (const bool hrd : {false, true}) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::Vbr);
+      s.AvgBitrate = kRate;
+      s.CpbSize = s.HssRate = 4 * kRate;
+      s.HrdMaintain = hrd;
+      s.MaxIntraPeriod = kGroup;
+      s.BFramesCount = 2;
+    };
+    c.changes_often = true;
+    c.change = [&, group = 0](EncSettings& s) mutable {
+      s.AvgBitrate = group >= kFirst && group < kFirst + kGroups ? kRate / 30 : kRate;
+      ++group;
+    };
+    const ModelResult r = run_model(c, make_frames(1000, kGroup, 2));
+    i64 used = 0;
+    for (int i = 0; i < 25 * kSeconds; ++i)
+      used += r.pictures[kGroup * (kFirst + kGroups + kWait) + i].slice_bits;
+    EXPECT_GT(double(used) / kSeconds / kRate, 0.85) << "with a buffer: " << hrd;
+  }
+}
+
 // What was coded elsewhere teaches no quantisers, is no debt, and leaves no buffer empty or too full.
 TEST(ForeignPictures, ChangeNothingForTheOthers) {
   constexpr double kLarge = 8000, kSmall = 1;  // bits a macroblock
