@@ -62,26 +62,35 @@ TEST(FramesInDisplayOrder, CountsMayRiseBy1Or2) {
   }
 }
 
-// Counts that are all even at first may still rise by 1.
+// Counts that are all even at first may still rise by 1. Whether frames are to lead an IDR picture is learned
+// from the sequence before it.
 TEST(FramesInDisplayOrder, TellHowManyWaitForOneToCome) {
-  constexpr i32 kPyramid[] = {0, 4, 2, 1, 3}, kWaiting[] = {1, 1, 2, 1, 0};
+  struct {
+    i32 step;
+    std::vector<i32> places, waiting;
+    i32 first_waiting;  // in the second sequence
+  } const streams[] = {{1, {0, 4, 2, 1, 3}, {1, 1, 2, 1, 0}, 0},
+                       {2, {0, 4, 2, 1, 3}, {1, 1, 2, 1, 0}, 0},
+                       {2, {2, 0, 1, 3}, {1, 2, 0, 0}, 1}};
   SpsValues sps{};
   sps.frame_mbs_only_flag = 1;
   const PpsRecord pps{};
-  for (const i32 step : {1, 2}) {
+  for (const auto& stream : streams) {
     FrameDescriber describer;
-    for (i32 i = 0; i < std::ssize(kPyramid); ++i) {
-      ReencodeSliceHeader header{};
-      header.sps = &sps;
-      header.pps = &pps;
-      header.nal = {true, i ? kNalSlice : kNalIdrSlice};
-      header.pic_order_cnt_lsb = step * kPyramid[i];
-      InputUnit unit{};
-      unit.tag = 2 * kPyramid[i];
-      ReencodedFrame frame;
-      describer.add_picture({unit, header, nullptr, SlicePlace::kNewPicture, i, 0}, frame);
-      EXPECT_EQ(frame.waiting, kWaiting[i]) << "step " << step << ", picture " << i;
-    }
+    for (const i32 sequence : {0, 1})
+      for (i32 i = 0; i < std::ssize(stream.places); ++i) {
+        ReencodeSliceHeader header{};
+        header.sps = &sps;
+        header.pps = &pps;
+        header.nal = {true, i ? kNalSlice : kNalIdrSlice};
+        header.pic_order_cnt_lsb = stream.step * stream.places[i];
+        InputUnit unit{};
+        unit.tag = 2 * stream.places[i];
+        ReencodedFrame frame;
+        describer.add_picture({unit, header, nullptr, SlicePlace::kNewPicture, i, 0}, frame);
+        EXPECT_EQ(frame.waiting, sequence && i == 0 ? stream.first_waiting : stream.waiting[i])
+            << "stream " << &stream - streams << ", sequence " << sequence << ", picture " << i;
+      }
   }
 }
 
