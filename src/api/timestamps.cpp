@@ -81,7 +81,10 @@ i64 DecodingClock::Next(const EncSettings& s, TimePair time, bool idr, bool comp
   if (time.pts < dts_) dts_ = kNever;  // the host's clock was set back
   if (dts_ == kNever || (idr && !s.LeadingBFrames)) {
     // By its counts, which tell of frames that lead it, unless compressed input has times of its own.
-    i64 start = std::min(time.pts, time.dts + (display_delay(s) + 1) / 2 * frame);
+    i64 start = time.dts + (display_delay(s) + 1) / 2 * frame;
+    // The counts lag behind after a lost frame, but nothing to come is shown before what has been.
+    if (compressed && dts_ != kNever) start = std::max(start, shown_[0] + frame);
+    start = std::min(start, time.pts);
     if (start <= dts_ || (compressed && time.pts - start > kDeepest * frame)) start = time.pts;
     BeginSequence(start, time.pts, std::min(frame, (start - dts_) / (depth + 1)));
   } else {

@@ -223,6 +223,22 @@ TEST(CompressedSession, APauseMovesNoDecodingTime) {
   }
 }
 
+// The settings know of no B pictures, and each later IDR picture would find less room for the reordering.
+TEST(CompressedSession, ALostFrameMovesNoDecodingTimeBehindTheNextIdrPicture) {
+  const Fields pyramid = {{"reordering_delay", 4}, {"b_slice_reference", 1}, {"b_slice_pyramid", 1}};
+  TimedStream stream = timed_stream(pyramid + Fields{{"idr_interval", 12}, {"min_idr_interval", 1}}, 48);
+  stream.frames.erase(stream.frames.begin() + 6);
+  stream.times.erase(stream.times.begin() + 6);
+  RoadHost host(kNoB + at_rate(400'000), kClip);
+  ASSERT_EQ(host.start(), 0);
+  put_stream(host, kPass, stream);
+  EXPECT_EQ(host.done(), 0);
+  ASSERT_EQ(host.sink.units.size(), stream.frames.size());
+  for (size_t i = 12; i < stream.frames.size(); ++i)
+    EXPECT_EQ(host.sink.units[i].timestamps().dts - host.sink.units[i - 1].timestamps().dts, 2 * kFieldTime)
+        << "frame " << i;
+}
+
 // Without parameter sets each of them looks like a frame.
 TEST(CompressedSession, FieldsThatAreEnteredInTheMiddleTakeNoMoreTime) {
   const Fields groups = kNoB + Fields{{"idr_interval", 8}, {"min_idr_interval", 1}, {"interlace_mode", 1}};
