@@ -1,6 +1,7 @@
 #include "reencode/frames.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace h264 {
 namespace {
@@ -37,9 +38,12 @@ OrderCounts FrameDescriber::add_picture(const InputSlice& slice, ReencodedFrame&
     counts = reencode_decode_poc(poc_, header);
     const i32 order_count = header.unmarks_all() ? 0 : counts.of(header.structure());
     if (!first) fields_share_count_ = order_count == last_count_;
-    last_count_ = order_count;
     if (order_count % 2 && (!header.field_pic_flag || fields_share_count_)) counts_frames_ = true;
-    if (first) place_in_display_order(header, order_count, frame);
+    if (first) {
+      place_in_display_order(header, order_count, frame);
+      last_count_ = order_count;
+      last_tag_ = frame.tag;
+    }
   }
   if (first && fields_since_base_) *fields_since_base_ += 2;
   return counts;
@@ -58,7 +62,6 @@ void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i3
     latest_.fill(order_count);
     fields_since_base_ = 0;
     start_ = first_shown_ = order_count;
-    start_tag_ = frame.tag;
   }
   first_shown_ = std::min(first_shown_, order_count);
   const auto fields_from_start = [&](i32 count) { return (i64{count} - start_) << counts_frames_; };
@@ -72,7 +75,9 @@ void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i3
   if (slice.sps->pic_order_cnt_type != 2) {
     frame.display_lead = static_cast<i32>(
         std::clamp(fields_from_start(order_count) - *fields_since_base_, -kFarthest, kFarthest));
-    counts_fields_ |= order_count > start_ && i64{frame.tag} - start_tag_ <= i64{order_count} - start_;
+    counts_fields_ |=
+        *fields_since_base_ > 2 * kMaxReferenceFrames ||
+        (!starts && std::abs(i64{frame.tag} - last_tag_) <= std::abs(i64{order_count} - last_count_));
     frame.waiting = starts ? may_be_led : count_waiting(order_count, frame.leading_fields);
   }
   frame.reordering = reordering_ = std::max(reordering_, -frame.display_lead - frame.leading_fields);

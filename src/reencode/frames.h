@@ -34,12 +34,12 @@ class FrameDescriber {
   ReencodePocState poc_;
   SpsValues sps_{};                       // of the last IDR picture
   bool counts_frames_ = false;            // order counts rise by 1 a frame, not by 2: a frame's was odd
-  bool counts_fields_ = false;            // they rise by 2: the times of display rose no faster
+  bool counts_fields_ = false;            // they rise by 2: the times rose no faster, or no odd one came
   bool fields_share_count_ = false;       // as the last pair did: an odd one is then a frame's
-  i32 last_count_ = 0;                    // of a frame or field
+  i32 last_count_ = 0;                    // of the last frame or first field
+  u32 last_tag_ = 0;                      // that one's
   std::optional<i64> fields_since_base_;  // in decoding order, since the sequence's first picture
   i32 start_ = 0, first_shown_ = 0;       // the order counts of that picture, and the lowest
-  u32 start_tag_ = 0;                     // that picture's
   // The sequence's highest order counts, falling; that of its first picture fills the rest.
   std::array<i32, kMaxReferenceFrames + 1> latest_{};
   i32 reordering_ = 0;

@@ -62,6 +62,26 @@ TEST(FramesInDisplayOrder, CountsMayRiseBy1Or2) {
   }
 }
 
+i32 waiting_at(FrameDescriber& describer, i32 i, i32 order_count, u32 tag) {
+  static constexpr SpsValues kSps = [] {
+    SpsValues sps{};
+    sps.log2_max_pic_order_cnt_lsb_minus4 = 4;
+    sps.frame_mbs_only_flag = 1;
+    return sps;
+  }();
+  static constexpr PpsRecord kPps{};
+  ReencodeSliceHeader header{};
+  header.sps = &kSps;
+  header.pps = &kPps;
+  header.nal = {true, i ? kNalSlice : kNalIdrSlice};
+  header.pic_order_cnt_lsb = order_count;
+  InputUnit unit{};
+  unit.tag = tag;
+  ReencodedFrame frame;
+  describer.add_picture({unit, header, nullptr, SlicePlace::kNewPicture, i, 0}, frame);
+  return frame.waiting;
+}
+
 // Counts that are all even at first may still rise by 1. Whether frames are to lead an IDR picture is learned
 // from the sequence before it.
 TEST(FramesInDisplayOrder, TellHowManyWaitForOneToCome) {
@@ -72,26 +92,25 @@ TEST(FramesInDisplayOrder, TellHowManyWaitForOneToCome) {
   } const streams[] = {{1, {0, 4, 2, 1, 3}, {1, 1, 2, 1, 0}, 0},
                        {2, {0, 4, 2, 1, 3}, {1, 1, 2, 1, 0}, 0},
                        {2, {2, 0, 1, 3}, {1, 2, 0, 0}, 1}};
-  SpsValues sps{};
-  sps.frame_mbs_only_flag = 1;
-  const PpsRecord pps{};
-  for (const auto& stream : streams) {
-    FrameDescriber describer;
-    for (const i32 sequence : {0, 1})
-      for (i32 i = 0; i < std::ssize(stream.places); ++i) {
-        ReencodeSliceHeader header{};
-        header.sps = &sps;
-        header.pps = &pps;
-        header.nal = {true, i ? kNalSlice : kNalIdrSlice};
-        header.pic_order_cnt_lsb = stream.step * stream.places[i];
-        InputUnit unit{};
-        unit.tag = 2 * stream.places[i];
-        ReencodedFrame frame;
-        describer.add_picture({unit, header, nullptr, SlicePlace::kNewPicture, i, 0}, frame);
-        EXPECT_EQ(frame.waiting, sequence && i == 0 ? stream.first_waiting : stream.waiting[i])
-            << "stream " << &stream - streams << ", sequence " << sequence << ", picture " << i;
-      }
-  }
+  for (const auto& stream : streams)
+    for (const u32 pause : {0, 100}) {  // behind the first picture
+      FrameDescriber describer;
+      for (const i32 sequence : {0, 1})
+        for (i32 i = 0; i < std::ssize(stream.places); ++i)
+          EXPECT_EQ(waiting_at(describer, i, stream.step * stream.places[i],
+                               2 * stream.places[i] + (i ? pause : 0)),
+                    sequence && i == 0 ? stream.first_waiting : stream.waiting[i])
+              << "stream " << &stream - streams << ", pause " << pause << ", sequence " << sequence
+              << ", picture " << i;
+    }
+}
+
+// The host may take twice the time for each: an odd count would have come by now.
+TEST(FramesInDisplayOrder, NoneWaitsInASlowStream) {
+  FrameDescriber describer;
+  i32 waiting = 0;
+  for (i32 i = 0; i < 20; ++i) waiting = waiting_at(describer, i, 2 * i, 4 * i);
+  EXPECT_EQ(waiting, 0);
 }
 
 // Those that nothing refers to take the frame_num of the next reference: their counts lie closer together.
