@@ -54,6 +54,7 @@ void FrameDescriber::place_in_display_order(const ReencodeSliceHeader& slice, i3
   if (slice.idr() && sps_ != *slice.sps) {
     sps_ = *slice.sps;
     counts_frames_ = counts_fields_ = false;
+    fields_since_base_.reset();  // another stream: what was before tells nothing of this one
   }
   const bool starts = !fields_since_base_ || slice.idr() || slice.unmarks_all();
   // What is shown before the first picture comes behind it: the sequence before tells whether to expect any.

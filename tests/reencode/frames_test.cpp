@@ -62,16 +62,14 @@ TEST(FramesInDisplayOrder, CountsMayRiseBy1Or2) {
   }
 }
 
-i32 waiting_at(FrameDescriber& describer, i32 i, i32 order_count, u32 tag) {
-  static constexpr SpsValues kSps = [] {
-    SpsValues sps{};
-    sps.log2_max_pic_order_cnt_lsb_minus4 = 4;
-    sps.frame_mbs_only_flag = 1;
-    return sps;
-  }();
+i32 waiting_at(FrameDescriber& describer, i32 i, i32 order_count, u32 tag, i32 level = 30) {
+  SpsValues sps{};
+  sps.level_idc = level;
+  sps.log2_max_pic_order_cnt_lsb_minus4 = 4;
+  sps.frame_mbs_only_flag = 1;
   static constexpr PpsRecord kPps{};
   ReencodeSliceHeader header{};
-  header.sps = &kSps;
+  header.sps = &sps;
   header.pps = &kPps;
   header.nal = {true, i ? kNalSlice : kNalIdrSlice};
   header.pic_order_cnt_lsb = order_count;
@@ -103,6 +101,14 @@ TEST(FramesInDisplayOrder, TellHowManyWaitForOneToCome) {
               << "stream " << &stream - streams << ", pause " << pause << ", sequence " << sequence
               << ", picture " << i;
     }
+}
+
+// That the sequence before had no B pictures that lead it tells nothing of another stream.
+TEST(FramesInDisplayOrder, AnotherStreamMayBeLed) {
+  FrameDescriber describer;
+  for (i32 i = 0; i < 3; ++i) waiting_at(describer, i, 2 * i, 2 * i);
+  EXPECT_EQ(waiting_at(describer, 0, 0, 6), 0);
+  EXPECT_EQ(waiting_at(describer, 0, 0, 8, 31), 1);
 }
 
 // The host may take twice the time for each: an odd count would have come by now.
