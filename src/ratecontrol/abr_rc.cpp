@@ -58,13 +58,12 @@ void ABR_RC::Init(const CodingContext& coding) {
 }
 
 // Behind an average rate that is `change` times the old one. The balance is kept in time: a lower rate might
-// never make up for its bits. But long savings end, for who asks for less means it now. And debts hardly
-// grow: those of a network that nearly failed are little for the rate that comes back.
+// never make up for its bits. But long savings end, for who asks for less means it now. And debts grow to one
+// balance at most: those of a network that nearly failed are little for the rate that comes back.
 void ABR_RC::KeepBalance(double change) {
-  constexpr double kMostSavings = 4, kMostGrown = 0.5;  // balances
-  const double debt = Overspend() - unavoidable_;
-  const double kept =
-      std::clamp(change * debt, -kMostSavings * BalanceBits(), std::max(debt, kMostGrown * BalanceBits()));
+  constexpr double kMostSavings = 4;  // balances
+  const double balance = BalanceBits(), debt = Overspend() - unavoidable_;
+  const double kept = std::clamp(change * debt, -kMostSavings * balance, std::max(debt, balance));
   unavoidable_ *= std::min(change, 1.0);
   target_bits_ = spent_bits_ - kept - unavoidable_;
   group_.target *= change;

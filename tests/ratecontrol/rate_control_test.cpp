@@ -432,7 +432,7 @@ TEST(NewRate, IsUsedAgainBehindAnOutage) {
     i64 used = 0;
     for (int i = 0; i < 25 * kSeconds; ++i)
       used += r.pictures[kGroup * (kFirst + kGroups + kWait) + i].slice_bits;
-    EXPECT_GT(double(used) / kSeconds / kRate, 0.85) << "with a buffer: " << hrd;
+    EXPECT_GT(double(used) / kSeconds / kRate, 0.75) << "with a buffer: " << hrd;
   }
 }
 
