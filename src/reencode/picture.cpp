@@ -41,10 +41,9 @@ void make_room_for_delays(HrdParameters& hrd) {
 
 // 0: it doesn't say. A variable rate tells its ticks, which are more than the frames of any level.
 double frame_rate_of(const SpsValues& sps) {
-  constexpr i32 kMostFixedRate = 1000;  // the check of the settings takes no more
   if (!sps.vui.timing_info_present_flag) return 0;
   const double rate = sps.vui.time_scale / (2.0 * sps.vui.num_units_in_tick);
-  return rate <= (sps.vui.fixed_frame_rate_flag ? kMostFixedRate : kMostFrameRate) ? rate : 0;
+  return rate <= (sps.vui.fixed_frame_rate_flag ? kMostInputRate : kMostFrameRate) ? rate : 0;
 }
 
 }  // namespace

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "settings/levels.h"
-
 namespace h264 {
 namespace {
 
@@ -19,7 +17,7 @@ i64 least_target(i64 budget) { return budget >> 5; }
 }  // namespace
 
 ReencodeRateControl::ReencodeRateControl(double frame_rate, i32 bit_rate)
-    : settings_rate_(frame_rate < 5 || frame_rate > kMostFrameRate ? 25 : frame_rate),
+    : settings_rate_(frame_rate < 5 || frame_rate > kMostInputRate ? 25 : frame_rate),
       bit_rate_((bit_rate + i64{32}) & ~63) {
   reset();
 }

@@ -10,6 +10,8 @@
 
 namespace h264 {
 
+inline constexpr i32 kMostInputRate = 1000;  // frames a second: the check of the settings takes no more
+
 class ReencodeRateControl {
  public:
   ReencodeRateControl(double frame_rate, i32 bit_rate);

@@ -55,14 +55,14 @@ TEST(ReencodeRate, MeetsTheRateWhenPicturesMeetTheirTargets) {
 }
 
 TEST(ReencodeRate, GivesPicturesWithoutASizeAShareOfTheBudget) {
-  ReencodeRateControl rate(400, kRate + 31);  // taken as 25 frames a second, and rounded
+  ReencodeRateControl rate(1001, kRate + 31);  // taken as 25 frames a second, and rounded
   const i64 first_field = rate.reencode_rc_picture_qp(kPictureP, true, kMbs, 0).bit_budget;
   EXPECT_EQ(first_field, (3 * kBudget / 4 + 2 * kBudget / 16) / 2);
   EXPECT_EQ(rate.reencode_rc_picture_qp(kPictureB, true, kMbs, -3).bit_budget, first_field);
 }
 
 TEST(ReencodeRate, BelievesSettingsOfSlowMotion) {
-  for (int frame_rate : {120, 240, 300})
+  for (int frame_rate : {120, 400, 1000})
     EXPECT_EQ(ReencodeRateControl(frame_rate, kRate).frame_seconds(), 1.0 / frame_rate);
 }
 
