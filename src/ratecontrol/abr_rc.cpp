@@ -66,7 +66,6 @@ void ABR_RC::KeepBalance(double change) {
   const double kept = std::clamp(change * debt, -kMostSavings * balance, std::max(debt, balance));
   unavoidable_ *= std::min(change, 1.0);
   target_bits_ = spent_bits_ - kept - unavoidable_;
-  group_.target *= change;
 }
 
 void ABR_RC::Assign(const RateControl& source) {
