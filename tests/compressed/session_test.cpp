@@ -208,19 +208,21 @@ TEST(CompressedSession, DecodingTimesBeginAtZeroInsideAPicture) {
   for (int64_t i = 0; i < 4; ++i) EXPECT_EQ(outcome.units[i].timestamps().dts, 2 * i * kFieldTime);
 }
 
+void expect_even_decoding_times(int mode, const TimedStream& stream, const Fields& reordering, size_t first) {
+  RoadHost host(reordering + at_rate(400'000), kClip);
+  ASSERT_EQ(host.start(), 0);
+  put_stream(host, mode, stream);
+  EXPECT_EQ(host.done(), 0);
+  ASSERT_EQ(host.sink.units.size(), stream.frames.size());
+  for (size_t i = first; i < stream.frames.size(); ++i)
+    EXPECT_EQ(host.sink.units[i].timestamps().dts - host.sink.units[i - 1].timestamps().dts, 2 * kFieldTime)
+        << "mode " << mode << ", frame " << i;
+}
+
 TEST(CompressedSession, APauseMovesNoDecodingTime) {
   TimedStream stream = timed_stream(kTwoB + Fields{{"idr_interval", 12}, {"min_idr_interval", 1}}, 30);
   for (uint32_t& time : stream.times) time += time >= 2 * 10 ? 2 * 13 : 0;  // between two B pictures
-  for (const int mode : {kPass, kTransrate}) {
-    RoadHost host(kTwoB + at_rate(400'000), kClip);
-    ASSERT_EQ(host.start(), 0);
-    put_stream(host, mode, stream);
-    EXPECT_EQ(host.done(), 0);
-    ASSERT_EQ(host.sink.units.size(), stream.frames.size());
-    for (size_t i = 1; i < stream.frames.size(); ++i)
-      EXPECT_EQ(host.sink.units[i].timestamps().dts - host.sink.units[i - 1].timestamps().dts, 2 * kFieldTime)
-          << "mode " << mode << ", frame " << i;
-  }
+  for (const int mode : {kPass, kTransrate}) expect_even_decoding_times(mode, stream, kTwoB, 1);
 }
 
 // The settings know of no B pictures, and each later IDR picture would find less room for the reordering.
@@ -229,14 +231,7 @@ TEST(CompressedSession, ALostFrameMovesNoDecodingTimeBehindTheNextIdrPicture) {
   TimedStream stream = timed_stream(pyramid + Fields{{"idr_interval", 12}, {"min_idr_interval", 1}}, 48);
   stream.frames.erase(stream.frames.begin() + 6);
   stream.times.erase(stream.times.begin() + 6);
-  RoadHost host(kNoB + at_rate(400'000), kClip);
-  ASSERT_EQ(host.start(), 0);
-  put_stream(host, kPass, stream);
-  EXPECT_EQ(host.done(), 0);
-  ASSERT_EQ(host.sink.units.size(), stream.frames.size());
-  for (size_t i = 12; i < stream.frames.size(); ++i)
-    EXPECT_EQ(host.sink.units[i].timestamps().dts - host.sink.units[i - 1].timestamps().dts, 2 * kFieldTime)
-        << "frame " << i;
+  expect_even_decoding_times(kPass, stream, kNoB, 12);
 }
 
 // Without parameter sets each of them looks like a frame.

@@ -77,22 +77,27 @@ INSTANTIATE_TEST_SUITE_P(
                     RateCase{RateMode::Cbr, 4000000, 0, true, {1.5, 1.2}, {0.5, 0.5}},
                     RateCase{RateMode::Cbr, 20000000, 3, true, {1.2, 1.2}, {1.5, 10.5}}));
 
-// By how many percent a variable rate is missed, with a peak of four times as much. A host that follows its
-// network changes it a little with each group.
-double rate_error(const std::vector<ModelFrame>& frames, int intra_period, bool hrd, bool changes = false) {
-  constexpr i32 kRate = 1500000;
+constexpr i32 kVariableRate = 1500000;  // with a peak of four times as much
+
+ModelCase variable_rate(int intra_period, bool hrd) {
   ModelCase c;
-  c.tune = [&](EncSettings& s) {
+  c.tune = [=](EncSettings& s) {
     s.RCMode = static_cast<i32>(RateMode::Vbr);
-    s.AvgBitrate = kRate;
-    s.HssRate = s.CpbSize = 4 * kRate;
+    s.AvgBitrate = kVariableRate;
+    s.HssRate = s.CpbSize = 4 * kVariableRate;
     s.HrdMaintain = hrd;
     s.MaxIntraPeriod = intra_period;
     s.BFramesCount = 2;
   };
+  return c;
+}
+
+// By how many percent it is missed. A host that follows its network changes it a little with each group.
+double rate_error(const std::vector<ModelFrame>& frames, int intra_period, bool hrd, bool changes = false) {
+  ModelCase c = variable_rate(intra_period, hrd);
   c.changes_often = changes;
-  if (changes) c.change = [](EncSettings& s) { s.AvgBitrate = kRate + (s.AvgBitrate == kRate ? 20000 : 0); };
-  return 100 * (run_model(c, frames).bit_rate / kRate - 1);
+  if (changes) c.change = [](EncSettings& s) { s.AvgBitrate = 2 * kVariableRate + 20000 - s.AvgBitrate; };
+  return 100 * (run_model(c, frames).bit_rate / kVariableRate - 1);
 }
 
 // The last third is ten times as hard as all before. It may cost more than its share, but not without bounds.
@@ -122,7 +127,8 @@ TEST(VariableRate, IsMetWithSlides) {
     frames[i].detail = slide / kSlidesOfAKind % 2 == 0 ? kText : kPhotograph * double(1 + slide % 3) / 2;
     if (i % kSlide == 0) frames[i].kind = FrameKind::SceneChange;
   }
-  EXPECT_NEAR(rate_error(frames, 33, true), 0, 7);
+  for (const bool changes : {false, true})
+    EXPECT_NEAR(rate_error(frames, 33, true, changes), 0, 7) << changes;
 }
 
 // Ten seconds that cost several times the rate even at the largest QP. Ten seconds later an easy scene isn't
@@ -412,27 +418,18 @@ TEST(NewRate, GoesToThePictures) {
 // usual one.
 TEST(NewRate, IsUsedAgainBehindAnOutage) {
   constexpr int kGroup = 25, kFirst = 10, kGroups = 6, kSeconds = 10, kWait = 5;
-  constexpr i32 kRate = 1500000;
   for (const bool hrd : {false, true}) {
-    ModelCase c;
-    c.tune = [&](EncSettings& s) {
-      s.RCMode = static_cast<i32>(RateMode::Vbr);
-      s.AvgBitrate = kRate;
-      s.CpbSize = s.HssRate = 4 * kRate;
-      s.HrdMaintain = hrd;
-      s.MaxIntraPeriod = kGroup;
-      s.BFramesCount = 2;
-    };
+    ModelCase c = variable_rate(kGroup, hrd);
     c.changes_often = true;
     c.change = [&, group = 0](EncSettings& s) mutable {
-      s.AvgBitrate = group >= kFirst && group < kFirst + kGroups ? kRate / 30 : kRate;
+      s.AvgBitrate = group >= kFirst && group < kFirst + kGroups ? kVariableRate / 30 : kVariableRate;
       ++group;
     };
     const ModelResult r = run_model(c, make_frames(1000, kGroup, 2));
     i64 used = 0;
     for (int i = 0; i < 25 * kSeconds; ++i)
       used += r.pictures[kGroup * (kFirst + kGroups + kWait) + i].slice_bits;
-    EXPECT_GT(double(used) / kSeconds / kRate, 0.75) << "with a buffer: " << hrd;
+    EXPECT_GT(double(used) / kSeconds / kVariableRate, 0.75) << "with a buffer: " << hrd;
   }
 }
 
