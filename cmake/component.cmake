@@ -1,11 +1,11 @@
-# component(NAME [HOT] [DIR folder] [EXCLUDE folder] [USES names...])
+# h264_component(NAME [HOT] [DIR folder] [EXCLUDE folder] [USES names...])
 #
 # Makes a static library c_NAME of every source below src/NAME (or DIR), or an interface of a folder of headers.
 # Sources whose names end in _sse41 or _avx2 are compiled for that processor tier. HOT folders hold inner loops.
 #
 # The folder may include the components that it names and no others: tests/floors.cmake holds it to that. They
 # must have been declared before it, so there are no circles.
-function(component name)
+function(h264_component name)
   cmake_parse_arguments(ARG "HOT" "DIR;EXCLUDE" "USES" ${ARGN})
   if(NOT ARG_DIR)
     set(ARG_DIR ${name})

@@ -1,4 +1,4 @@
-# Fails when a folder of src/ includes one that its component() doesn't name.
+# Fails when a folder of src/ includes one that its h264_component() doesn't name.
 #
 # ROOT is src/. FLOORS has an entry for each component: its folder, then those it uses, with spaces between them.
 cmake_minimum_required(VERSION 3.22)
