@@ -16,7 +16,7 @@
 namespace {
 
 constexpr char kUsage[] =
-    "usage: encode [options] INPUT.y4m|- OUTPUT.264|-\n"
+    "usage: h264encode [options] INPUT.y4m|- OUTPUT.264|-\n"
     "Codes a clip as H.264. To scale it, set def_horizontal_size and def_vertical_size: it keeps its shape.\n"
     "  --preset ID         settings to start from\n"
     "  --list-presets      list the presets and end\n"
@@ -473,5 +473,5 @@ void encode(const Options& options) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  return run_program("encode", [&] { encode(parse(argc, argv)); });
+  return run_program("h264encode", [&] { encode(parse(argc, argv)); });
 }

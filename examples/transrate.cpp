@@ -10,8 +10,8 @@
 namespace {
 
 constexpr char kUsage[] =
-    "usage: transrate --set bit_rate=BITS_PER_SECOND [options] INPUT.264|- OUTPUT.264|-\n"
-    "       transrate --pass [options] INPUT.264|- OUTPUT.264|-\n"
+    "usage: h264transrate --set bit_rate=BITS_PER_SECOND [options] INPUT.264|- OUTPUT.264|-\n"
+    "       h264transrate --pass [options] INPUT.264|- OUTPUT.264|-\n"
     "Codes an H.264 byte stream again, towards the field bit_rate and with the entropy_coding_mode. Expect\n"
     "little: hardly anything but B pictures shrinks, and a stream below the rate is padded up to it.\n"
     "  --pass              pass the stream through as it is\n";
@@ -143,5 +143,5 @@ void transrate(const Options& options) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  return run_program("transrate", [&] { transrate(parse(argc, argv)); });
+  return run_program("h264transrate", [&] { transrate(parse(argc, argv)); });
 }

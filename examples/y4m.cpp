@@ -52,7 +52,7 @@ constexpr char kConvert[] = "-vf scale=interl=-1,format=yuv420p,crop";
 // A command line that codes a film.
 std::string ffmpeg_line(const std::string& name, const char* options) {
   return "\n  ffmpeg -i " + (name == "-" ? "FILM" : quote_for_shell(name)) + " " + options +
-         " -f yuv4mpegpipe - | encode - OUTPUT.264";
+         " -f yuv4mpegpipe - | h264encode - OUTPUT.264";
 }
 
 }  // namespace

@@ -440,9 +440,9 @@ typedef struct EncoderHandle EncoderHandle;
 #define H264_CHECK_CORRECT 1u    /* correct what is wrong instead of refusing it */
 #define H264_CHECK_AUTO_LEVEL 2u /* raise level_id to what the settings need */
 
-/* Fills `settings` for a preset: 0 Baseline, 2 Main, 5 High, 6 High 10, 7 High 4:2:2; `encode --list-presets`
- * lists them all. An id that isn't in use gives preset 0, as settings->video_type tells. `interlace_mode` as
- * in the settings; `name`, or null, takes the preset's name, a constant.
+/* Fills `settings` for a preset: 0 Baseline, 2 Main, 5 High, 6 High 10, 7 High 4:2:2, or one that
+ * `h264encode --list-presets` lists. An id that isn't in use gives preset 0, as settings->video_type tells.
+ * `interlace_mode` as in the settings; `name`, or null, takes the preset's name, a constant.
  *
  * Returns 1 when it fails, also for a frame rate that the preset doesn't have, and, without an error line,
  * for pictures beyond level 5.2: larger than 4096x2304, or too many a second. Else 0, or 4 when the preset
