@@ -107,7 +107,7 @@ class CabacCode {
   bool luma_dc(const u8* scan, i16* levels) { return dc_block<kLuma16Dc>(&MbRecord::luma_cbf, scan, levels); }
   template <int Count>
   bool luma_block(BlockPlace b, const u8* scan, i16* levels) {
-    return grid_block < Count == 16 ? kLuma4x4 : kLuma16Ac > (&MbRecord::luma_cbf, b, 4, 4, scan, levels);
+    return grid_block<(Count == 16 ? kLuma4x4 : kLuma16Ac)>(&MbRecord::luma_cbf, b, 4, 4, scan, levels);
   }
   // It has no coded_block_flag: the pattern's bit stands for those of its four blocks.
   bool luma_8x8(int quarter, const u8* scan, i16* levels) {
@@ -118,7 +118,7 @@ class CabacCode {
   }
   template <int Count>
   bool chroma_dc(int plane, const u8* scan, i16* levels) {
-    return dc_block < Count == 4 ? kChromaDc420 : kChromaDc422 > (kChromaFlags[plane], scan, levels);
+    return dc_block<(Count == 4 ? kChromaDc420 : kChromaDc422)>(kChromaFlags[plane], scan, levels);
   }
   bool chroma_ac(int plane, BlockPlace b, int rows, const u8* scan, i16* levels) {
     return grid_block<kChromaAc>(kChromaFlags[plane], b, 2, rows, scan, levels);

@@ -16,7 +16,7 @@ namespace {
 // Formats whose access units are whole words.
 bool pads_to_words(i32 video_type) { return video_type_is(video_type, kLongP2 | kAvcIntra422); }
 
-// By which messages call a picture: AuxPictureInfo has the same number.
+// The number that messages give a picture: that of AuxPictureInfo.
 long long frame_number(const EncSettings& s, const EncFrameContext& c) {
   return static_cast<long long>(time_shown(s, c) / 2);
 }

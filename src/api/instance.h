@@ -46,6 +46,7 @@ struct EncoderHandle {
 namespace h264 {
 
 inline constexpr char kProductName[] = "Tarnwell (Keystone)";
+// What hosts and streams are told. It stays as it is: releases are counted in CMakeLists.txt.
 inline constexpr char kVersion[] = "10.5.18.6517";
 inline constexpr char kPlatform[] = "TWPLATFORM_X64";
 

@@ -136,8 +136,8 @@ void StdVideoCallback::send_statistics() {
                        s.fullness_after);
 }
 
-// The DTS rise, and both fields of a frame have the same correction. What ends the stream has the times of
-// the last picture.
+// The DTS never fall, and both fields of a frame have the same correction. What ends the stream has the times
+// of the last picture.
 AuxTimestampInfo StdVideoCallback::stamp(const CodedUnitInfo& unit) {
   AuxTimestampInfo out = timestamp_info(settings_, printers_, unit, session_->display_delay, time_shift_);
   if (opens_frame(unit))

@@ -23,8 +23,8 @@ i64 frame_time(const EncSettings& settings);
 
 TimePair compute_timestamps(const EncSettings& settings, i64 dts_count, i64 pts_count, i32 delay);
 
-// Gives decoding times that rise and don't come after display, however the host's times jump, the roads and
-// the frame rate change. What the frames' own counts give stays where it can.
+// Gives decoding times that never fall and don't come after display, however the host's times jump, the roads
+// and the frame rate change. What the frames' own counts give stays where it can.
 class DecodingClock {
  public:
   // The decoding time of the next frame in coding order; `time` is what its own counts and times give. The

@@ -8,7 +8,7 @@ namespace h264 {
 
 // By how much a debt may raise the scale of a P picture. Much less, and the debt of a hard scene is never
 // paid.
-constexpr double kMostPOverspend = 2;
+constexpr double kMostPRepayment = 2;
 
 double ABR_RC::OnePassScale(const EncFrameContext& c) {
   const int t = record_.type;
@@ -115,17 +115,17 @@ double ABR_RC::BPictureScale() {
   if (p_memo_ > 0.001 && base * p_memo_ < i_memo_) anchor = base * p_memo_;
   if (anchor <= 0) anchor = last_scale_[kPictureP];
 
-  overspend_ = near_max_rate_ ? 1.0 : 0.85;
-  const double overspend = 0.3 * Overspend() / BalanceBits() + 1;
+  repayment_ = near_max_rate_ ? 1.0 : 0.85;
+  const double due = 0.3 * Debt() / BalanceBits() + 1;
   if (spend_ratio_ >= 2)
-    overspend_ = 1.3;
-  else if (overspend >= overspend_)
-    overspend_ = std::min(overspend, 1.3);
+    repayment_ = 1.3;
+  else if (due >= repayment_)
+    repayment_ = std::min(due, 1.3);
 
-  double scale = ratio * anchor * overspend_;
+  double scale = ratio * anchor * repayment_;
   if (!cbr_ || complexity_ > 0.9 * smoothed_complexity_)
-    scale *= std::clamp(1 - (7 - ahead_.b_count) / 3.0 * ahead_.offset, overspend_ > 1 ? 1.0 : 0.8, 1.3);
-  return t == kPictureRefB && overspend_ < 1.1 ? 0.95 * scale : scale;
+    scale *= std::clamp(1 - (7 - ahead_.b_count) / 3.0 * ahead_.offset, repayment_ > 1 ? 1.0 : 0.8, 1.3);
+  return t == kPictureRefB && repayment_ < 1.1 ? 0.95 * scale : scale;
 }
 
 void ABR_RC::SmoothComplexity(const EncFrameContext& c) {
@@ -144,27 +144,27 @@ double ABR_RC::AnchorScale(const EncFrameContext& c) {
   // All that is known of its complexity is that of the frame, without prediction. What follows refers to both
   // fields: they are to be equally good.
   if (ends_intra_frame_) {
-    overspend_ = 1;
+    repayment_ = 1;
     return last_scale_[kPictureI] / p_units(kPictureI);
   }
   if (first_picture_) {
-    overspend_ = spend_ratio_ >= 2 ? 1.1 : std::clamp(Overspend() / BalanceBits() + 1, 1.0, 1.1);
+    repayment_ = spend_ratio_ >= 2 ? 1.1 : std::clamp(Debt() / BalanceBits() + 1, 1.0, 1.1);
     const double scale = last_scale_[record_.type];
     return record_.type == kPictureI ? WithIntraBias(scale) : scale;
   }
   if (record_.type == kPictureI && smoothed_p_qp_ > 0.1) return IScaleFromPictures(c);
 
-  overspend_ = 0.5 * Overspend() / BalanceBits() + 1;
+  repayment_ = 0.5 * Debt() / BalanceBits() + 1;
   double complexity = smoothed_complexity_;
-  if (cbr_ && (overspend_ > 1) == (complexity < complexity_)) {
+  if (cbr_ && (repayment_ > 1) == (complexity < complexity_)) {
     complexity = complexity_;
     if (!ahead_.repeats) smoothed_complexity_ = complexity;
   }
   const double scale = ModelScale(complexity);
-  return record_.type == kPictureI ? WithIntraBias(scale * overspend_) : PScale(scale);
+  return record_.type == kPictureI ? WithIntraBias(scale * repayment_) : PScale(scale);
 }
 
-// Without the correction for overspending: FitToBuffer applies that.
+// Without the factor that pays a debt: FitToBuffer applies that.
 double ABR_RC::PScale(double scale) {
   // Right after an I picture halfway to its scale, later less and less.
   constexpr double kReachOfI = 250;  // pictures
@@ -175,10 +175,10 @@ double ABR_RC::PScale(double scale) {
   const bool alone = ahead_.isolated && ahead_.b_count == 0;
   if (alone || !cbr_) {
     const double least = alone || near_max_rate_ ? 0.95 : 0.75;
-    overspend_ = spend_ratio_ >= 2 ? 1.3 : std::clamp(overspend_, least, kMostPOverspend);
+    repayment_ = spend_ratio_ >= 2 ? 1.3 : std::clamp(repayment_, least, kMostPRepayment);
   }
   if (alone) scale = std::max(scale, p_memo_);
-  if (!ahead_.isolated && ahead_.b_count == 0 && overspend_ > 1.05)
+  if (!ahead_.isolated && ahead_.b_count == 0 && repayment_ > 1.05)
     scale *= std::min(ahead_.anchor_intra + 0.95, 1.1);
   if (!hrd_.IsCbr() && ahead_.anchor_intra > 0.3 && smoothed_p_count_ > 0) scale *= 1.1;
   return scale;
@@ -197,12 +197,12 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
   bits_per_scale_[kPictureI] = bits_per_scale_[kPictureP] * p_units(kPictureI);
 
   const double highest = !cbr_ && buffer && full >= 0.25 ? 1.05 : 1.1;
-  overspend_ = std::clamp(Overspend() / BalanceBits() + 1, near_max_rate_ ? 0.95 : 0.85, highest);
-  if (spend_ratio_ >= 2) overspend_ = 1.1;
+  repayment_ = std::clamp(Debt() / BalanceBits() + 1, near_max_rate_ ? 0.95 : 0.85, highest);
+  if (spend_ratio_ >= 2) repayment_ = 1.1;
 
   if (buffer && (next_intra < 0.2 || next_static > 0.4))
-    bonus_ = overspend_ <= 1.01 ? 1.0 : full <= 0.25 ? 1.1 : 0.85;
-  else if (buffer && next_intra > 0.2 && next_static < 0.4 && overspend_ > 1.01)
+    bonus_ = repayment_ <= 1.01 ? 1.0 : full <= 0.25 ? 1.1 : 0.85;
+  else if (buffer && next_intra > 0.2 && next_static < 0.4 && repayment_ > 1.01)
     bonus_ = 1.15;
   if (next_intra > 0.35 && next_static < 0.4) bonus_ = 1.15;
   if ((kind == static_cast<i32>(FrameKind::SceneChange) || kind == static_cast<i32>(FrameKind::Flash)) &&
@@ -214,13 +214,13 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
     if (kind == static_cast<i32>(FrameKind::Flash)) {
       smoothed_complexity_ = complexity_;
       smoothed_weight_ = 1;
-      overspend_ = std::max(overspend_, 0.95);
+      repayment_ = std::max(repayment_, 0.95);
       if (last_i_complexity_ > 0) scale *= double(complexity_) / last_i_complexity_;
     }
     if (cbr_)
       scale = ModelScale(ahead_.anchor_complexity > 0 ? ahead_.anchor_complexity : complexity_) * bonus_;
   }
-  scale *= overspend_;
+  scale *= repayment_;
   if (c.source_mode != static_cast<i32>(FrameKind::SceneChange)) scale = std::max(scale, IScaleFromDebt());
 
   if (next_intra > 0.3 && spend_ratio_ > 0.9 && ExcessAt(scale) > 0.1) {
@@ -236,7 +236,7 @@ double ABR_RC::IScaleFromPictures(const EncFrameContext& c) {
 // would spoil minutes. 0: nothing to pay, or I pictures take too little to matter.
 double ABR_RC::IScaleFromDebt() const {
   constexpr double kLeastDebt = 0.5, kMostDebt = 8, kLeastShare = 0.15, kMostRise = 2;
-  const double debt = std::min((Overspend() - unavoidable_) / BalanceBits(), kMostDebt);
+  const double debt = std::min((Debt() - unavoidable_) / BalanceBits(), kMostDebt);
   const double share = group_.i_bits / group_.bits;
   if (cbr_ || pass_ != kOnlyPass || debt < kLeastDebt || share < kLeastShare) return 0;
   double change = group_.bits / group_.target * (0.8 + 0.2 * debt);
@@ -263,11 +263,11 @@ double ABR_RC::FitToBuffer(const EncFrameContext& c, double scale) {
   const int t = record_.type;
   double multiplier = 1;
   if (t == kPictureP) {
-    if (!hrd_.IsCbr() && overspend_ > 1.1) ahead_.offset = std::max(ahead_.offset, 0.0);
-    if (!hrd_.IsCbr() && overspend_ < 0.95) ahead_.offset = std::min(ahead_.offset, 0.0);
+    if (!hrd_.IsCbr() && repayment_ > 1.1) ahead_.offset = std::max(ahead_.offset, 0.0);
+    if (!hrd_.IsCbr() && repayment_ < 0.95) ahead_.offset = std::min(ahead_.offset, 0.0);
     multiplier = std::clamp(ahead_.b_count / 3.0 * ahead_.offset + 1, 0.85, 1.3);
     if (ahead_.anchor_intra > 0.3 && near_max_rate_) multiplier = std::max(multiplier, 0.95);
-    scale *= overspend_;
+    scale *= repayment_;
   }
   const bool flash_in_empty_buffer = hrd_.IsEnabled() && hrd_.GetFullnessRatio() < 0.05 && t != kPictureI &&
                                      ahead_.anchor_kind == static_cast<i32>(FrameKind::Flash) &&
@@ -289,9 +289,9 @@ double ABR_RC::FitToBuffer(const EncFrameContext& c, double scale) {
 
   if (wanted > scale) return std::min(wanted, 4 * scale);
   const double excess = ExcessAt(scale);
-  if (wanted == scale || overspend_ >= 1.1 || excess >= 0.1) return scale;
-  const double overspend = 0.5 * Overspend() / BalanceBits() + 1;
-  const double least = (overspend < 0.8 ? 0.7 : overspend <= 1 ? 0.8 : 0.9) * scale;
+  if (wanted == scale || repayment_ >= 1.1 || excess >= 0.1) return scale;
+  const double due = 0.5 * Debt() / BalanceBits() + 1;
+  const double least = (due < 0.8 ? 0.7 : due <= 1 ? 0.8 : 0.9) * scale;
   const double next_excess = ExcessAt(wanted);
   if (next_excess > 0.1) wanted = ScaleForExcess(0.1 - next_excess + excess);
   return wanted < least ? least : scale;

@@ -62,8 +62,8 @@ void ABR_RC::Init(const CodingContext& coding) {
 // balance at most: those of a network that nearly failed are little for the rate that comes back.
 void ABR_RC::KeepBalance(double change) {
   constexpr double kMostSavings = 4;  // balances
-  const double balance = BalanceBits(), debt = Overspend() - unavoidable_;
-  const double kept = std::clamp(change * debt, -kMostSavings * balance, std::max(debt, balance));
+  const double balance = BalanceBits(), payable = Debt() - unavoidable_;
+  const double kept = std::clamp(change * payable, -kMostSavings * balance, std::max(payable, balance));
   unavoidable_ *= std::min(change, 1.0);
   target_bits_ = spent_bits_ - kept - unavoidable_;
 }
@@ -205,7 +205,7 @@ void ABR_RC::EndPicture(const EncFrameContext* c, i64 access_unit_bits, bool fin
   target_bits_ += target;
   if (t == kPictureP) beyond_rate_ = c->qp >= settings().QuantMax;
   if (beyond_rate_) unavoidable_ += bits - target;
-  unavoidable_ = std::clamp(unavoidable_, 0.0, std::max(Overspend(), 0.0));
+  unavoidable_ = std::clamp(unavoidable_, 0.0, std::max(Debt(), 0.0));
   if (t == kPictureI) group_ = {};
   if (t == kPictureI || ends_intra_frame_) group_.i_bits += bits;
   group_.bits += bits;

@@ -73,7 +73,7 @@ class ABR_RC final : public RateControl {
   double FitToBuffer(const EncFrameContext& context, double scale);
   double ModelScale(double complexity) const;
   double RateFactor() const { return (model_target_bits_ + 1) / (complexity_sum_ + 1); }
-  double Overspend() const { return spent_bits_ - target_bits_; }
+  double Debt() const { return spent_bits_ - target_bits_; }
   double ExcessAt(double scale) const;
   double ScaleForExcess(double excess) const;
   double BalanceBits() const;
@@ -129,7 +129,7 @@ class ABR_RC final : public RateControl {
   i64 complexity_count_[4] = {};
   i32 last_i_complexity_ = 0;
   Ahead ahead_;
-  double overspend_ = 1;
+  double repayment_ = 1;  // factor of the scale: above 1 it pays a debt, below 1 it spends savings
   double bonus_ = 1;
   double spend_ratio_ = 0;  // spent bits over their target, before the last I or P picture
   bool near_max_rate_ = false;

@@ -121,7 +121,6 @@ constexpr PresetValue kXavcValues[] = {
     {field("write_pic_par_set"), 1},
     {field("write_seq_end_code"), 0},
     {field("vui_presentation"), kVuiChosen | kVuiAspectRatio | kVuiTiming | kVuiNalHrd | kVuiVclHrd},
-    // and VCL HRD parameters
     {field("hrd_preview"), 0},
     {field("buffering"), 0},
     {field("encoding_buffering"), 0},

@@ -103,7 +103,7 @@ constexpr u32 traits_of(i32 video_type) {
 // True when the preset has any of the traits.
 constexpr bool video_type_is(i32 video_type, u32 traits) { return traits_of(video_type) & traits; }
 
-// By which a format of kLongP2 is called, in Mbit/s.
+// The Mbit/s in the name of a format of kLongP2.
 constexpr u8 long_p2_class(i32 video_type) {
   constexpr u8 kClasses[4] = {50, 25, 12, 6};
   return kClasses[video_type - 78];
