@@ -129,11 +129,23 @@ FieldValue parse_field_value(const std::string& text) {
   return {text.substr(0, equals), text.substr(equals + 1)};
 }
 
+// The next file opened would take the place of a closed standard stream, and its messages. /dev/null takes it
+// first, open for the wrong use: reading and writing fail as before.
+void fill_closed_streams() {
+  for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; ++stream) {
+    const int use = stream == STDIN_FILENO ? O_WRONLY : O_RDONLY;
+    if (fcntl(stream, F_GETFD) < 0 && open("/dev/null", use) < 0)
+      throw Failure(std::string("a standard stream is closed, and /dev/null can't be opened: ") +
+                    std::strerror(errno));
+  }
+}
+
 }  // namespace
 
 int run_program(const char* name, const std::function<void()>& work) {
   std::signal(SIGPIPE, SIG_IGN);  // a closed pipe is an output that can't be written
   try {
+    fill_closed_streams();
     work();
     return 0;
   } catch (const std::exception& e) {
