@@ -220,8 +220,8 @@ H264_STATIC_ASSERT(sizeof(AuxTimestampInfo) == 32, "fixed size");
 #define H264_INIT_STREAM_PASS2 0xF00u /* word: MultipassStream*; second pass; first, if it is empty */
 /* Two passes through the file avcstat.log in the WORKING DIRECTORY. Without such a file the session is a
  * first pass and writes it. Any file of that name, also one of another clip or process, makes it a second
- * pass, whose h264OutVideoDone deletes the file. A damaged one gives an error line, and the rate control of a
- * first pass. */
+ * pass, whose h264OutVideoDone deletes the file. A damaged one gives an error line, and a first pass that
+ * writes it anew. */
 #define H264_INIT_FILE_PASS 0x800u
 #define H264_INIT_RANGE_PASS 0x400u    /* word: StatisticsRange*, copied */
 #define H264_INIT_CHAPTERS 0x1000u     /* word: ChapterEntry* */

@@ -70,9 +70,14 @@ int set_up_stream_pass(EncoderHandle& handle, MultipassStream* stream, u32 kind)
 
 void set_up_file_pass(EncoderHandle& handle) {
   std::strcpy(handle.settings.StatFile, kStatisticsFile);
+  handle.links.stat_in_buffer = nullptr;  // what an earlier session left would go before the file
   std::FILE* file = std::fopen(kStatisticsFile, "rb");
   if (file) std::fclose(file);
-  announce_pass(handle, file ? 2 : 1);
+  // Known before the session begins: its end deletes the file of a second pass alone.
+  HostVector<RcPictureRecord> records(handle.printers.allocator());
+  const char* fault = file ? load_statistics(handle.settings, handle.links, records) : nullptr;
+  if (fault) handle.printers.err_printf("H.264/AVC Error: %s. Starting analyzer pass ...", fault);
+  announce_pass(handle, file && !fault ? 2 : 1);
 }
 
 constexpr u32 kStreamPassBit = 0x100;  // what both passes through a host's stream have
@@ -134,7 +139,7 @@ int finish_session(EncoderHandle& handle, bool abort) {
   }
   const int closed = handle.encoder.Close();
   // A name in the settings may come from a text file: only a statistics file of ours goes.
-  if (handle.settings.Pass == 2 && handle.settings.StatFile[0])
+  if (ready && handle.settings.Pass == 2 && handle.settings.StatFile[0])
     remove_statistics_file(handle.settings.StatFile);
   if (handle.session.multipass) ask(handle.session.multipass, H264_PASS_END);
   return closed != 0 || !drained || (ready && handle.callback.ended());

@@ -77,6 +77,15 @@ TEST(Passes, MeetInTheHostsStream) {
   EXPECT_GT(empty.stored.size(), 0u);
 }
 
+thread_local int t_failing = 0;  // the allocation from now on that fails; 0: none
+
+void* scarce_resources(const char* name) {
+  const auto allocate = [](size_t size) { return --t_failing == 0 ? nullptr : std::malloc(size); };
+  if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(+allocate);
+  if (!std::strcmp(name, "free")) return reinterpret_cast<void*>(&std::free);
+  return test_host::resources()(name);
+}
+
 TEST(Passes, MeetInAFile) {
   char folder[] = "/tmp/passesXXXXXX";
   ASSERT_TRUE(mkdtemp(folder));
@@ -84,12 +93,32 @@ TEST(Passes, MeetInAFile) {
   const Clip clip{176, 144, 8, false, true};
   test_host::Fields fields = kFields;
   fields.push_back({"leading_b_frames", 1});  // their numbers are below 0
-  Host host(test_host::make_settings(5, clip, fields), clip);
+  const OutVideoSettings settings = test_host::make_settings(5, clip, fields);
+  Statistics other;  // of an earlier session: the file's count
+  const std::vector<uintptr_t> words{reinterpret_cast<uintptr_t>(&other)};
+  Host host(settings, clip);
   test_host::take_messages();
+  run(host, H264_INIT_STREAM_PASS1, words, 5);
+  run(host, H264_INIT_STREAM_PASS2, words, 5);
+  host.skipped = -host.frames_put();  // the same clip again, as from now on
   run(host, H264_INIT_FILE_PASS);
   run(host, 0);  // has nothing to do with the file
-  EXPECT_EQ(access("avcstat.log", F_OK), 0);
-  host.skipped = -host.frames_put();  // the same clip again
+  EXPECT_EQ(test_host::take_messages(), std::vector<std::string>());
+
+  // A full disk may have cut it off: the first pass is run again, and stays.
+  ASSERT_EQ(truncate("avcstat.log", 100), 0);
+  host.skipped = -host.frames_put();
+  run(host, H264_INIT_FILE_PASS);
+  EXPECT_EQ(test_host::take_messages(),
+            std::vector<std::string>{
+                "H.264/AVC Error: the statistics file is damaged. Starting analyzer pass ..."});
+  Host poor_host(settings, clip, scarce_resources);
+  t_failing = 20;
+  EXPECT_NE(poor_host.init(H264_INIT_FILE_PASS), 0);
+  poor_host.done();
+  EXPECT_EQ(access("avcstat.log", F_OK), 0) << "nobody has used it";
+
+  host.skipped = -host.frames_put();
   run(host, H264_INIT_FILE_PASS);
   EXPECT_NE(access("avcstat.log", F_OK), 0) << "used up";
   EXPECT_LT(rate_error(host), 0.05);
