@@ -2,10 +2,13 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <clocale>
 #include <cmath>
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <regex>
 #include <thread>
 #include <utility>
@@ -190,12 +193,29 @@ void* scarce_resources(const char* name) {
   return test_host::resources()(name);
 }
 
+// A host's locale may have a decimal comma. Machines may lack such a locale, so this makes one.
+void take_decimal_comma() {
+  const std::string folder = testing::TempDir() + "locale" + std::to_string(getpid());
+  std::filesystem::create_directory(folder);
+  std::ofstream(folder + "/characters") << "CHARMAP\nEND CHARMAP\n";
+  std::ofstream(folder + "/numbers") << "LC_NUMERIC\ndecimal_point \",\"\nEND LC_NUMERIC\n";
+  // It returns 1 all the same: it misses the rest of a locale.
+  const std::string make = "localedef -c --quiet -f ./characters -i ./numbers ./comma";
+  EXPECT_NE(std::system(("cd '" + folder + "' && " + make).c_str()), -1);
+  setenv("LOCPATH", folder.c_str(), 1);
+  EXPECT_TRUE(std::setlocale(LC_NUMERIC, "comma"));
+  unsetenv("LOCPATH");
+  std::filesystem::remove_all(folder);
+}
+
 // The configuration module stands beside the library, which is this program here.
 TEST(Instance, DescribesItsSettingsInTheStream) {
   const std::string module = h264::module_folder() + "tw_avcsettings.so";
   const std::string built = h264::module_folder() + "../tw_avcsettings.so";
   ASSERT_EQ(access(built.c_str(), R_OK), 0) << "the module isn't built";
-  const Clip clip;
+  take_decimal_comma();
+  Clip clip;
+  clip.rate = 12.5;
   const auto described = [&](int expected_warnings) {
     OutVideoSettings settings = test_host::make_settings(5, clip, {});
     settings.write_settings_info = 1;
@@ -210,7 +230,8 @@ TEST(Instance, DescribesItsSettingsInTheStream) {
   EXPECT_EQ(described(1), "") << "without the module";
   ASSERT_EQ(symlink("../tw_avcsettings.so", module.c_str()), 0);
   const std::string text = described(0);
-  EXPECT_NE(text.find("size=128x96 rate=25"), std::string::npos) << text;
+  EXPECT_NE(text.find("size=128x96 rate=12.5 "), std::string::npos) << text;
+  std::setlocale(LC_NUMERIC, "C");
 
   // Every IDR picture tells the settings that it has, however far the host is ahead. A session with a
   // constant quantiser keeps it, and a group of two pictures has room for one B picture.
