@@ -38,10 +38,11 @@ void ABR_RC::Init(const CodingContext& coding) {
     model_target_bits_ *= bits_per_tick_ / old_rate;
     const i64 average = hrd_.GetAverageBitRate();
     if (average == old_average && cbr_ == was_cbr) return;
-    if (cbr_ || was_cbr)
-      target_bits_ = spent_bits_;  // the buffer alone counts
+    const double change = double(average) / double(old_average);
+    if (cbr_ != was_cbr)
+      target_bits_ = spent_bits_;  // a rate of another kind has no balance yet
     else
-      KeepBalance(double(average) / double(old_average));
+      KeepBalance(cbr_ ? std::min(change, 1.0) : change);  // the bits in a buffer stay as many
     if (pass_ >= kSecondPass) LeavePlan();
     return;
   }

@@ -145,27 +145,35 @@ TEST(Update, GivesPicturesTheNewRate) {
   }
 }
 
-// Hosts that follow their network change the rate all the time. What was taken too much is still paid.
+// Hosts that follow their network change the rate all the time. What was taken too much is still paid, though
+// a large buffer would have room for it.
 TEST(Update, KeepsTheRateWhereItChangesOften) {
   const Clip clip;
   constexpr int kRate = 128000, kFrames = 500, kGroup = 25;
-  OutVideoSettings settings = test_host::make_settings(kHigh, clip,
-                                                       {{"bit_rate_mode", 2},
-                                                        {"bit_rate", kRate},
-                                                        {"max_bit_rate", 2 * kRate},
-                                                        {"bit_rate_buffer_size", 2 * kRate / 8},
-                                                        {"hrd_maintain", 1},
-                                                        {"idr_interval", kGroup}});
-  Host host(settings, clip);
-  host.with_recon = false;
-  ASSERT_EQ(host.init(), 0);
-  for (int frame = 0; frame < kFrames; frame += kGroup) {
-    host.put_frames(kGroup);
-    settings.bit_rate = kRate + 1000 * (frame / kGroup % 2);
-    EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+  struct {
+    int mode, peak, buffer_seconds;
+  } const cases[] = {{2, 2, 2}, {0, 1, 20}};
+  for (const auto& [mode, peak, buffer_seconds] : cases) {
+    OutVideoSettings settings =
+        test_host::make_settings(kHigh, clip,
+                                 {{"bit_rate_mode", mode},
+                                  {"bit_rate", kRate},
+                                  {"max_bit_rate", peak * kRate},
+                                  {"bit_rate_buffer_size", buffer_seconds * kRate / 8},
+                                  {"hrd_maintain", 1},
+                                  {"idr_interval", kGroup}});
+    Host host(settings, clip);
+    host.with_recon = false;
+    ASSERT_EQ(host.init(), 0);
+    for (int frame = 0; frame < kFrames; frame += kGroup) {
+      host.put_frames(kGroup);
+      settings.bit_rate = kRate + 1000 * (frame / kGroup % 2);
+      settings.max_bit_rate = peak * settings.bit_rate;
+      EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+    }
+    EXPECT_EQ(host.done(), 0);
+    EXPECT_NEAR(8.0 * host.sink.stream.size() * 25 / kFrames / kRate, 1, 0.1) << "mode " << mode;
   }
-  EXPECT_EQ(host.done(), 0);
-  EXPECT_NEAR(8.0 * host.sink.stream.size() * 25 / kFrames / kRate, 1, 0.1);
 }
 
 // After a flush frame numbers begin anew; a change from before it must not wait for them to come round.
