@@ -1,4 +1,5 @@
-// Named memory and a named semaphore that another process has made.
+// Named memory and a named semaphore that another process has made. Only those of this process's user or of
+// root are opened: any other user could harm the process through them.
 #pragma once
 
 #include <semaphore.h>

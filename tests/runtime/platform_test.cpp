@@ -3,10 +3,12 @@
 #include <gnu/libc-version.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <cmath>
+#include <csignal>
 #include <filesystem>
 #include <thread>
 
@@ -80,6 +82,47 @@ TEST(SharedWithOthers, MemoryAndSignal) {
   shm_unlink(("/" + name).c_str());
   sem_close(other);
   sem_unlink(("/" + name).c_str());
+}
+
+// Any user may make the files first.
+TEST(SharedWithOthers, ThatCouldHurtStayClosed) {
+  const std::string name = "h264_hurt_" + std::to_string(getpid());
+  const std::string paths[] = {"/dev/shm/" + name, "/dev/shm/sem." + name};
+  SharedMemory memory;
+  NamedSemaphore signal;
+  const auto opened = [&] { return memory.open(name.c_str()) + 2 * signal.open(name.c_str()); };
+  const auto resize = [&](off_t size) {
+    for (const std::string& path : paths) ASSERT_EQ(truncate(path.c_str(), size), 0);
+  };
+
+  for (const std::string& path : paths) close(open(path.c_str(), O_WRONLY | O_CREAT, 0600));
+  EXPECT_EQ(opened(), 0) << "empty";
+  struct statvfs system;
+  ASSERT_EQ(statvfs("/dev/shm", &system), 0);
+  if (system.f_blocks > 0) {
+    resize((system.f_blocks + 1) * system.f_frsize);
+    EXPECT_EQ(opened(), 0) << "more than the system has room for";
+  }
+  resize(sizeof(sem_t));
+  EXPECT_EQ(opened(), 3);
+  memory.close();
+  signal.close();
+
+  int leases[2];
+  for (int i = 0; i < 2; ++i) {
+    leases[i] = open(paths[i].c_str(), O_RDONLY);
+    ASSERT_EQ(fcntl(leases[i], F_SETSIG, SIGURG), 0);  // ignored, unlike SIGIO
+    ASSERT_EQ(fcntl(leases[i], F_SETLEASE, F_RDLCK), 0);
+  }
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(opened(), 0) << "held by a lease";
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  for (int lease : leases) close(lease);
+
+  if (chown(paths[0].c_str(), 1, 1) == 0 && chown(paths[1].c_str(), 1, 1) == 0) {  // only root may
+    EXPECT_EQ(opened(), 0) << "another user's";
+  }
+  for (const std::string& path : paths) unlink(path.c_str());
 }
 
 }  // namespace
