@@ -3,27 +3,32 @@
 #include <dlfcn.h>
 #include <stdlib.h>
 
+#include <climits>
+#include <cstring>
+
 namespace h264 {
 
 namespace {
 
-std::string own_folder() {
-  Dl_info info{};
-  char* path = nullptr;
-  if (dladdr(reinterpret_cast<void*>(&own_folder), &info)) path = realpath(info.dli_fname, nullptr);
-  // A program found through PATH is known by its bare name only.
-  if (!path) path = realpath("/proc/self/exe", nullptr);
-  std::string folder = path ? path : "/";
-  free(path);
-  return folder.erase(folder.rfind('/') + 1);
-}
+// Found out while the library is loaded: a relative name means nothing once the host changes its folder. An
+// array, which needs no destructor: a host's global objects may still code when the library's are gone.
+struct OwnFolder {
+  char path[PATH_MAX];
 
-// Found out while the library is loaded: a relative name means nothing once the host changes its folder.
-const std::string own_folder_at_load = own_folder();
+  OwnFolder() {
+    Dl_info info{};
+    const bool known =
+        dladdr(reinterpret_cast<void*>(&module_folder), &info) && realpath(info.dli_fname, path);
+    // A program found through PATH is known by its bare name only.
+    if (!known && !realpath("/proc/self/exe", path)) std::strcpy(path, "/");
+    std::strrchr(path, '/')[1] = 0;
+  }
+};
+const OwnFolder own_folder_at_load;
 
 }  // namespace
 
-const std::string& module_folder() { return own_folder_at_load; }
+std::string module_folder() { return own_folder_at_load.path; }
 
 bool ModuleLoader::Load(const std::string& base_path, const char* extension) {
   Unload();

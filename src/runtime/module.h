@@ -6,7 +6,7 @@
 namespace h264 {
 
 // The folder of the library's own file with its final separator: where its modules are looked for.
-const std::string& module_folder();
+std::string module_folder();
 
 // One per loaded module, which is freed with its loader.
 class ModuleLoader {

@@ -9,6 +9,8 @@
 #include <chrono>
 #include <cmath>
 #include <csignal>
+#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <thread>
 
@@ -50,6 +52,17 @@ TEST(Modules, LoadFindAndFail) {
   EXPECT_EQ(module.path(), "");
   EXPECT_NE(module.message().find("no_such_module.so"), std::string::npos);
   EXPECT_EQ(module.GetSymbol("puts"), nullptr);
+}
+
+// Registered first, so it runs behind all destructors: as those of a host that has opened the library late.
+const char* g_folder = nullptr;
+__attribute__((constructor(101))) void ask_at_the_end() {
+  std::atexit([] {
+    if (g_folder && module_folder() != g_folder) _exit(1);
+  });
+}
+TEST(Modules, FolderIsKnownToTheEnd) {
+  EXPECT_EXIT((g_folder = strdup(module_folder().c_str()), std::exit(0)), testing::ExitedWithCode(0), "");
 }
 
 TEST(SharedWithOthers, MemoryAndSignal) {
