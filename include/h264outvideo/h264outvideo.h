@@ -9,7 +9,10 @@
  *
  * The functions of one instance are called from one thread at a time. The OutputStream, the printers and the
  * allocator are called from the library's own threads too. From these, and from a PreviewFrame's `complete`,
- * never call PutFrame, Flush or Done: they would wait for themselves. */
+ * never call PutFrame, Flush or Done: they would wait for themselves.
+ *
+ * Init makes these threads, and UpdateSettings may make them anew before the first frame. They take all
+ * signals that the calling thread doesn't block by then: block those that are meant for others BEFORE. */
 #ifndef H264OUTVIDEO_H
 #define H264OUTVIDEO_H
 
