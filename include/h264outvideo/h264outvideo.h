@@ -11,8 +11,8 @@
  * allocator are called from the library's own threads too. From these, and from a PreviewFrame's `complete`,
  * never call PutFrame, Flush or Done: they would wait for themselves.
  *
- * Init makes these threads, and UpdateSettings may make them anew before the first frame. They take all
- * signals that the calling thread doesn't block by then: block those that are meant for others BEFORE. */
+ * Init makes these threads, and UpdateSettings may make them anew before the first frame. They block the
+ * signals that the calling thread blocks. What is blocked later still reaches them, and may end the host. */
 #ifndef H264OUTVIDEO_H
 #define H264OUTVIDEO_H
 
