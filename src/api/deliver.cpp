@@ -80,7 +80,7 @@ void EncodingSession::DeliverOldest() {
   Output(f);
   f.slot->context = nullptr;
   queue_.ReleaseFrame(&c);
-  flights_.pop_front();
+  flights_.erase(flights_.begin());
 }
 
 bool EncodingSession::WriteAccessUnit(Flight& f) {

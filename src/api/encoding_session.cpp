@@ -38,6 +38,7 @@ EncodingSession::EncodingSession(SettingsState& settings, const PrinterTable& pr
       allocator_(allocator),
       dpb_(allocator),
       queue_(allocator),
+      flights_(allocator),
       statistics_(settings.coding(), allocator) {}
 
 EncodingSession::~EncodingSession() {
@@ -69,6 +70,7 @@ int EncodingSession::Init(IVideoCallback* callback, i64 first_time) {
   if (!planning_) return 2;
 
   const int in_flight = pictures_in_flight(s);
+  flights_.reserve(in_flight);
   source_ = make_host<src_queue_c>(allocator_, allocator_);
   if (const int r = queue_.Init(coding, settings_.pps(), source_.get(), worker_pool_.get(), in_flight))
     return r;
@@ -98,6 +100,7 @@ int EncodingSession::Start(i64 first_time) {
   }
   if (settings_.HasDueChange(0)) TakeOverChange(0);  // the input queue reads the settings now
   int result = source_->Start(first_time);
+  if (result == 0) result = queue_.ReserveLookahead(source_->LookaheadDepth());
   if (result == 0 && !loop_->Fork(RunLoop, this)) result = 2;
   if (result != 0) source_->Abort();  // frames are refused, and nobody waits for them
   return result;

@@ -5,7 +5,6 @@
 // all decisions depends on the number of pictures in flight alone, never on which job ends first.
 #pragma once
 
-#include <deque>
 #include <optional>
 
 #include "api/encoder.h"
@@ -131,7 +130,7 @@ class EncodingSession final : private ReencodeOutput {
   std::atomic<bool> stop_{false};
   std::atomic<bool> repeat_parameter_sets_{false};
 
-  std::deque<Flight> flights_;  // oldest first
+  HostVector<Flight> flights_;  // oldest first; has room for every slot from the start
   int next_slot_ = 0;
   double clock_change_ = 1;  // old clock tick in new ones, until an IDR picture has gone over to them
   u32 last_idr_pic_id_ = 0;  // of the last picture from the input queue

@@ -95,15 +95,12 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
   quant_ = make_host<QuantTables>(allocator_);
   SetQuantTables(pps);
 
-  const i32 lookahead = lookahead_depth(settings, slot_count);
-  following_.reserve(lookahead);
   free_.reserve(slot_count + 1);
   ready_.reserve(slot_count + 1);
   for (int i = 0; i <= slot_count; ++i) {
     contexts_.push_back(make_host<EncFrameContext>(allocator_));
     EncFrameContext& c = *contexts_.back();
     reset_frame_context(c, coding);
-    c.lookahead.reserve(lookahead);
     c.aq_map.resize(coding.mb_map->plane_size);
     free_.push_back(&c);
   }
@@ -112,6 +109,14 @@ int CEncQueue::Init(const CodingContext& coding, const PpsList& pps, FrameSource
     if (const int result = init_coding_slot(*slots_.back(), i, coding, *quant_, *pool_, allocator_))
       return result;
   }
+  return ReserveLookahead(lookahead_depth(settings, slot_count));
+} catch (const std::bad_alloc&) {
+  return 2;
+}
+
+int CEncQueue::ReserveLookahead(i32 frames) try {
+  following_.reserve(frames);
+  for (auto& context : contexts_) context->lookahead.reserve(frames);
   return 0;
 } catch (const std::bad_alloc&) {
   return 2;

@@ -17,6 +17,8 @@ class CEncQueue {
   // when the pool's workers can't run where they should.
   int Init(const CodingContext& coding, const PpsList& pps, FrameSource* source, SharedThreadPool* pool,
            int slot_count);
+  // Before a sequence with another look-ahead: the encoding thread takes no memory for it. 0, or 2 without.
+  int ReserveLookahead(i32 frames);
 
   // The rest is for the encoding thread.
 

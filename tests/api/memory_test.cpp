@@ -19,6 +19,10 @@ std::atomic<int> g_failing{0};     // the number of the call that gets nothing
 std::atomic<bool> g_gone{false};   // no call gets anything
 thread_local int t_countdown = 0;  // to this thread's call that gets nothing
 
+// What the library takes with `new`, past the host's allocator.
+std::atomic<int> g_news_of_others{0};  // by threads that aren't the test's
+thread_local bool t_is_test = false;   // set where that matters
+
 void* limited_malloc(size_t size) {
   if (++g_calls == g_failing || g_gone || --t_countdown == 0) return nullptr;
   void* block = std::malloc(size);
@@ -250,4 +254,41 @@ TEST(Memory, MissingForAPictureFailsTheSession) {
   EXPECT_FALSE(test_host::take_messages().empty());
 }
 
+// Takes neither the stream nor memory, on whatever thread.
+constexpr OutputStreamFunctions kNoStream = {
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    [](OutputStream*) { return 0; },
+    [](OutputStream*, uint32_t, uint32_t, void*, uint32_t) { return 0; }};
+
+// On the library's own threads nobody could catch a `new` that fails.
+TEST(Memory, OfARunningSessionIsTheHosts) {
+  const Clip clip{.width = 64, .height = 48, .rate = 5};
+  OutVideoSettings settings = test_host::preset_settings(5, clip);
+  ASSERT_GT(settings.encoding_buffering, 0);
+  settings.num_threads = settings.num_parallel_pics = 3;
+  Host host(settings, clip);
+  OutputStream stream{&kNoStream};
+  ASSERT_EQ(h264OutVideoInit(host.encoder, &stream, 0, nullptr), 0);
+  t_is_test = true;
+  g_news_of_others = 0;
+  host.put_frames(20);
+  settings.frame_rate = 10;  // look-ahead keeps its seconds: it has more frames from the next sequence on
+  EXPECT_EQ(h264OutVideoChkSettings(test_host::resources(), &settings, 0), 0);
+  EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
+  EXPECT_EQ(host.flush(true), 0);
+  host.put_frames(40);
+  EXPECT_EQ(host.done(), 0);
+  EXPECT_EQ(g_news_of_others, 0);
+}
+
 }  // namespace
+
+// The linker leads every `new` of this program here.
+extern "C" void* __real__Znwm(size_t size);
+extern "C" void* __wrap__Znwm(size_t size) {
+  if (!t_is_test) ++g_news_of_others;
+  return __real__Znwm(size);
+}
