@@ -1,5 +1,6 @@
 // What a session reports when it ends.
 #include <algorithm>
+#include <array>
 #include <cstdio>
 
 #include "api/instance.h"
@@ -37,11 +38,11 @@ constexpr char kSeparator[] =
 constexpr char kClosing[] =
     "\n--------------------------------------------------------------------------------\n";
 
-std::string qp_text(u64 sum, u64 count, u32 minimum, u32 maximum) {
-  if (!count) return "QP avg = NA       QP min = NA   QP max = NA";
-  char text[96];
-  std::snprintf(text, sizeof text, "QP avg = %6.3f   QP min = %2u   QP max = %2u",
-                double(float(sum) / float(count)), minimum, maximum);
+std::array<char, 96> qp_text(u64 sum, u64 count, u32 minimum, u32 maximum) {
+  std::array<char, 96> text{"QP avg = NA       QP min = NA   QP max = NA"};
+  if (count)
+    std::snprintf(text.data(), text.size(), "QP avg = %6.3f   QP min = %2u   QP max = %2u",
+                  double(float(sum) / float(count)), minimum, maximum);
   return text;
 }
 
@@ -55,15 +56,15 @@ QpRecord joined(const QpRecord& a, const QpRecord& b) {
 void print_qps(const PrinterTable& out, const EncoderStatistics& s) {
   const QpRecord i = s.qp_by_type[0], p = s.qp_by_type[1], b = joined(s.qp_by_type[2], s.qp_by_type[3]);
   const auto text = [](const QpRecord& r) { return qp_text(r.sum, r.count, r.minimum, r.maximum); };
-  out.inf_printf("  I frames:       %s", text(i).c_str());
-  out.inf_printf("  P frames:       %s", text(p).c_str());
-  out.inf_printf("  B frames:       %s", text(b).c_str());
+  out.inf_printf("  I frames:       %s", text(i).data());
+  out.inf_printf("  P frames:       %s", text(p).data());
+  out.inf_printf("  B frames:       %s", text(b).data());
   const auto low = [](const QpRecord& r) { return r.count ? r.minimum : 52; };
   const auto high = [](const QpRecord& r) { return r.count ? r.maximum : 0; };
   out.inf_printf("All frames:       %s",
                  qp_text(u64{i.sum} + p.sum + b.sum, u64{i.count} + p.count + b.count,
                          std::min({i.minimum, low(p), low(b)}), std::max({i.maximum, high(p), high(b)}))
-                     .c_str());
+                     .data());
 }
 
 void print_format(const PrinterTable& out, const EncSettings& s, const PictureFormat& format) {

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <system_error>
+#include <exception>
 #include <thread>
 #include <utility>
 
@@ -170,7 +170,7 @@ void SharedThreadPool::add_worker() {
   workers_.push_back(std::move(worker));
   try {
     added.thread = std::thread([this, &added] { run_worker(added); });
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {  // no thread, or no memory for its state
     workers_.pop_back();
     throw std::bad_alloc();
   }

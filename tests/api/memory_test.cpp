@@ -1,8 +1,10 @@
 // A host whose memory runs out, at any one allocation of a session.
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <cstdlib>
+#include <new>
 #include <random>
 
 #include "api/host_support.h"
@@ -20,8 +22,9 @@ std::atomic<bool> g_gone{false};   // no call gets anything
 thread_local int t_countdown = 0;  // to this thread's call that gets nothing
 
 // What the library takes with `new`, past the host's allocator.
-std::atomic<int> g_news_of_others{0};  // by threads that aren't the test's
-thread_local bool t_is_test = false;   // set where that matters
+std::atomic<int> g_news_of_others{0};   // by threads that aren't the test's
+thread_local bool t_is_test = false;    // set where that matters
+thread_local int t_news_countdown = 0;  // to this thread's `new` that gets nothing
 
 void* limited_malloc(size_t size) {
   if (++g_calls == g_failing || g_gone || --t_countdown == 0) return nullptr;
@@ -284,11 +287,51 @@ TEST(Memory, OfARunningSessionIsTheHosts) {
   EXPECT_EQ(g_news_of_others, 0);
 }
 
+TEST(Memory, MayRunOutForThreadsAndTexts) {
+  const Clip clip{64, 48};
+  const OutVideoSettings settings = test_host::make_settings(5, clip, {{"num_threads", 2}});
+  Bytes picture = clip.frame(0);
+  OutputStream stream{&kNoStream};
+  int refused_sessions = 0;
+  const auto run = [&] {
+    EncoderHandle* encoder = h264OutVideoNew(limited_resources, &settings);
+    const int result = encoder ? h264OutVideoInit(encoder, &stream, 0, nullptr) : 1;
+    refused_sessions += encoder && result == 6;
+    if (result == 0) {
+      h264OutVideoPutFrame(encoder, picture.data(), 0, clip.width, clip.height, clip.fourcc(), 0, nullptr);
+      h264OutVideoFlush(encoder, 1);
+      h264OutVideoDone(encoder, 0);
+    }
+    h264OutVideoFree(encoder);
+    EXPECT_EQ(g_live, 0);
+  };
+  g_failing = 0;
+  for (int n = 1; t_news_countdown <= 0; ++n) {
+    SCOPED_TRACE(n);
+    t_news_countdown = n;
+    run();
+  }
+  t_news_countdown = 0;
+  EXPECT_GE(refused_sessions, 3) << "the loop and two workers have a thread each";
+
+  // No thread finds room for such a stack.
+  pthread_attr_t usual, huge;
+  ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+  ASSERT_EQ(pthread_attr_init(&huge), 0);
+  ASSERT_EQ(pthread_attr_setstacksize(&huge, size_t{1} << 47), 0);
+  ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+  refused_sessions = 0;
+  run();
+  EXPECT_EQ(refused_sessions, 1);
+  EXPECT_EQ(pthread_setattr_default_np(&usual), 0);
+}
+
 }  // namespace
 
 // The linker leads every `new` of this program here.
 extern "C" void* __real__Znwm(size_t size);
 extern "C" void* __wrap__Znwm(size_t size) {
   if (!t_is_test) ++g_news_of_others;
+  if (--t_news_countdown == 0) throw std::bad_alloc();
   return __real__Znwm(size);
 }
