@@ -11,8 +11,9 @@
  * allocator are called from the library's own threads too. From these, and from a PreviewFrame's `complete`,
  * never call PutFrame, Flush or Done: they would wait for themselves.
  *
- * Init makes these threads, and UpdateSettings may make them anew before the first frame. They block the
- * signals that the calling thread blocks. What is blocked later still reaches them, and may end the host. */
+ * To keep a signal from these threads, block it BEFORE Init, which makes them: they block what the calling
+ * thread blocks. Blocked later, it still reaches them, and may end the host. UpdateSettings may make them
+ * anew before the first frame, in the same way. */
 #ifndef H264OUTVIDEO_H
 #define H264OUTVIDEO_H
 
