@@ -10,8 +10,9 @@ namespace h264 {
 template <class Condition>
 bool linger_until(std::chrono::microseconds longest, const Condition& condition) {
   const auto end = std::chrono::steady_clock::now() + longest;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() >= end) return false;
+  // The clock may stand still, as under faketime. So many looks take longer in any case.
+  for (auto looks = 100 * longest.count(); !condition(); --looks) {
+    if (looks <= 0 || std::chrono::steady_clock::now() >= end) return false;
     std::this_thread::yield();
   }
   return true;

@@ -1,6 +1,9 @@
 #include "runtime/wavefront.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <time.h>
+#include <unistd.h>
 
 #include <numeric>
 #include <vector>
@@ -8,10 +11,25 @@
 #include "runtime/linger.h"
 #include "runtime/side_by_side.h"
 
+// In place of the C library's, as faketime has it.
+static bool g_clock_stands = false;
+extern "C" int clock_gettime(clockid_t clock, timespec* now) noexcept {
+  if (!g_clock_stands) return static_cast<int>(syscall(SYS_clock_gettime, clock, now));
+  *now = {1000000, 0};
+  return 0;
+}
+
 namespace h264 {
 namespace {
 
 const CExtAllacator heap;
+
+TEST(Linger, EndsWhileTheClockStands) {
+  g_clock_stands = true;
+  int looks = 0;
+  EXPECT_FALSE(linger_until(std::chrono::microseconds(100), [&] { return ++looks == 1000000; }));
+  g_clock_stands = false;
+}
 
 // Every position takes its value from the four neighbours that a macroblock may use. The cells are plain
 // integers: a row that runs ahead is also a data race, which the thread sanitizer sees.
