@@ -146,14 +146,14 @@ TEST(Update, GivesPicturesTheNewRate) {
 }
 
 // Hosts that follow their network change the rate all the time. What was taken too much is still paid, though
-// a large buffer would have room for it.
+// a large buffer would have room for it, and what was saved is still spent.
 TEST(Update, KeepsTheRateWhereItChangesOften) {
   const Clip clip;
   constexpr int kRate = 128000, kFrames = 500, kGroup = 25;
   struct {
-    int mode, peak, buffer_seconds;
-  } const cases[] = {{2, 2, 2}, {0, 1, 20}};
-  for (const auto& [mode, peak, buffer_seconds] : cases) {
+    int mode, peak, buffer_seconds, other_rate;
+  } const cases[] = {{2, 2, 2, kRate + 1000}, {0, 1, 20, kRate + 1000}, {0, 1, 20, kRate / 4}};
+  for (const auto& [mode, peak, buffer_seconds, other_rate] : cases) {
     OutVideoSettings settings =
         test_host::make_settings(kHigh, clip,
                                  {{"bit_rate_mode", mode},
@@ -167,12 +167,14 @@ TEST(Update, KeepsTheRateWhereItChangesOften) {
     ASSERT_EQ(host.init(), 0);
     for (int frame = 0; frame < kFrames; frame += kGroup) {
       host.put_frames(kGroup);
-      settings.bit_rate = kRate + 1000 * (frame / kGroup % 2);
+      settings.bit_rate = frame / kGroup % 2 ? kRate : other_rate;
       settings.max_bit_rate = peak * settings.bit_rate;
       EXPECT_EQ(h264OutVideoUpdateSettings(host.encoder, &settings), 0);
     }
     EXPECT_EQ(host.done(), 0);
-    EXPECT_NEAR(8.0 * host.sink.stream.size() * 25 / kFrames / kRate, 1, 0.1) << "mode " << mode;
+    const double asked = (kRate + other_rate) / 2.0;
+    EXPECT_NEAR(8.0 * host.sink.stream.size() * 25 / kFrames / asked, 1, 0.1)
+        << "mode " << mode << ", " << other_rate;
   }
 }
 
