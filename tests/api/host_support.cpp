@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <mutex>
@@ -85,6 +86,17 @@ HostResourceCallback resources() { return find_resource; }
 std::vector<std::string> take_messages() {
   const std::lock_guard lock(g_mutex);
   return std::exchange(g_messages, {});
+}
+
+thread_local int failing_allocation = 0;
+
+void* scarce_resources(const char* name) {
+  const auto allocate = [](size_t size) {
+    return failing_allocation > 0 && --failing_allocation == 0 ? nullptr : std::malloc(size);
+  };
+  if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(+allocate);
+  if (!std::strcmp(name, "free")) return reinterpret_cast<void*>(&std::free);
+  return find_resource(name);
 }
 
 void set_field(OutVideoSettings& settings, const char* name, double value) {

@@ -129,4 +129,8 @@ Result encode(const OutVideoSettings& settings, const Clip& clip, int frames, bo
 HostResourceCallback resources();
 std::vector<std::string> take_messages();
 
+// The same for a host that lacks memory once.
+extern thread_local int failing_allocation;  // of this thread, counted from now on; 0: none
+void* scarce_resources(const char* name);
+
 }  // namespace test_host

@@ -182,17 +182,6 @@ TEST(Instance, MeasuresItsQuality) {
   }
 }
 
-thread_local int t_failing = 0;  // the allocation from now on that fails; 0: none
-
-void* scarce_resources(const char* name) {
-  const auto allocate = [](size_t size) {
-    return t_failing > 0 && --t_failing == 0 ? nullptr : std::malloc(size);
-  };
-  if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(+allocate);
-  if (!std::strcmp(name, "free")) return reinterpret_cast<void*>(&std::free);
-  return test_host::resources()(name);
-}
-
 // A host's locale may have a decimal comma. Machines may lack such a locale, so this makes one.
 void take_decimal_comma() {
   const std::string folder = testing::TempDir() + "locale" + std::to_string(getpid());
@@ -270,12 +259,12 @@ TEST(Instance, DescribesItsSettingsInTheStream) {
   for (const int frames : {0, 1})
     for (int failing = 1;; failing += frames ? 1 : failing) {
       SCOPED_TRACE(testing::Message() << "allocation " << failing << " behind " << frames << " frames");
-      Host poor_host(settings[0], clip, scarce_resources);
+      Host poor_host(settings[0], clip, test_host::scarce_resources);
       ASSERT_EQ(poor_host.init(), 0);
       poor_host.put_frames(frames);
-      t_failing = failing;
+      test_host::failing_allocation = failing;
       const int result = h264OutVideoUpdateSettings(poor_host.encoder, &settings[1]);
-      if (std::exchange(t_failing, 0)) break;  // it needs fewer
+      if (std::exchange(test_host::failing_allocation, 0)) break;  // it needs fewer
       EXPECT_EQ(result, 1);
       poor_host.put_frames(1 - frames);
       EXPECT_EQ(poor_host.done() | poor_host.init(), 0);

@@ -77,15 +77,6 @@ TEST(Passes, MeetInTheHostsStream) {
   EXPECT_GT(empty.stored.size(), 0u);
 }
 
-thread_local int t_failing = 0;  // the allocation from now on that fails; 0: none
-
-void* scarce_resources(const char* name) {
-  const auto allocate = [](size_t size) { return --t_failing == 0 ? nullptr : std::malloc(size); };
-  if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(+allocate);
-  if (!std::strcmp(name, "free")) return reinterpret_cast<void*>(&std::free);
-  return test_host::resources()(name);
-}
-
 TEST(Passes, MeetInAFile) {
   char folder[] = "/tmp/passesXXXXXX";
   ASSERT_TRUE(mkdtemp(folder));
@@ -112,8 +103,8 @@ TEST(Passes, MeetInAFile) {
   EXPECT_EQ(test_host::take_messages(),
             std::vector<std::string>{
                 "H.264/AVC Error: the statistics file is damaged. Starting analyzer pass ..."});
-  Host poor_host(settings, clip, scarce_resources);
-  t_failing = 20;
+  Host poor_host(settings, clip, test_host::scarce_resources);
+  test_host::failing_allocation = 20;
   EXPECT_NE(poor_host.init(H264_INIT_FILE_PASS), 0);
   poor_host.done();
   EXPECT_EQ(access("avcstat.log", F_OK), 0) << "nobody has used it";
