@@ -38,13 +38,14 @@ void ABR_RC::Init(const CodingContext& coding) {
     model_target_bits_ *= bits_per_tick_ / old_rate;
     const i64 average = hrd_.GetAverageBitRate();
     if (average == old_average && cbr_ == was_cbr) return;
-    double change = double(average) / double(old_average);
-    // Films whose constant rate falls now and then would stay below it, were savings lost or debts to grow.
-    if (cbr_ && (change > 1 || Debt() < 0)) change = 1;
-    if (cbr_ != was_cbr)
+    if (cbr_ != was_cbr) {
       target_bits_ = spent_bits_;  // a rate of another kind has no balance yet
-    else
-      KeepBalance(change);
+    } else {
+      // At a constant rate savings stay, and debts only shrink: films whose rate falls now and then would
+      // otherwise stay below it.
+      const double change = double(average) / double(old_average);
+      KeepBalance(cbr_ && (change > 1 || Debt() < 0) ? 1 : change);
+    }
     if (pass_ >= kSecondPass) LeavePlan();
     return;
   }
