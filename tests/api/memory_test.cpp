@@ -257,7 +257,7 @@ TEST(Memory, MissingForAPictureFailsTheSession) {
   EXPECT_FALSE(test_host::take_messages().empty());
 }
 
-// Takes neither the stream nor memory, on whatever thread.
+// Drops the stream. The library's threads call it, so it takes no memory either.
 constexpr OutputStreamFunctions kNoStream = {
     nullptr,
     nullptr,
