@@ -65,9 +65,10 @@ void ABR_RC::Init(const CodingContext& coding) {
 // never make up for its bits. But long savings end, for who asks for less means it now. And debts grow to one
 // balance at most: those of a network that nearly failed are little for the rate that comes back.
 void ABR_RC::KeepBalance(double change) {
-  constexpr double kMostSavings = 4;  // balances
+  // At a constant rate less: with the buffer spent, I pictures would arrive late once the rate falls.
+  const double most_savings = cbr_ ? 2 : 4;  // balances
   const double balance = BalanceBits(), payable = Debt() - unavoidable_;
-  const double kept = std::clamp(change * payable, -kMostSavings * balance, std::max(payable, balance));
+  const double kept = std::clamp(change * payable, -most_savings * balance, std::max(payable, balance));
   unavoidable_ *= std::min(change, 1.0);
   target_bits_ = spent_bits_ - kept - unavoidable_;
 }
