@@ -38,14 +38,10 @@ void ABR_RC::Init(const CodingContext& coding) {
     model_target_bits_ *= bits_per_tick_ / old_rate;
     const i64 average = hrd_.GetAverageBitRate();
     if (average == old_average && cbr_ == was_cbr) return;
-    if (cbr_ != was_cbr) {
+    if (cbr_ != was_cbr)
       target_bits_ = spent_bits_;  // a rate of another kind has no balance yet
-    } else {
-      // At a constant rate savings stay, and debts only shrink: films whose rate falls now and then would
-      // otherwise stay below it.
-      const double change = double(average) / double(old_average);
-      KeepBalance(cbr_ && (change > 1 || Debt() < 0) ? 1 : change);
-    }
+    else
+      KeepBalance(double(average) / double(old_average));
     if (pass_ >= kSecondPass) LeavePlan();
     return;
   }
@@ -65,7 +61,9 @@ void ABR_RC::Init(const CodingContext& coding) {
 // never make up for its bits. But long savings end, for who asks for less means it now. And debts grow to one
 // balance at most: those of a network that nearly failed are little for the rate that comes back.
 void ABR_RC::KeepBalance(double change) {
-  // At a constant rate less: with the buffer spent, I pictures would arrive late once the rate falls.
+  // At a constant rate savings stay, and debts only shrink: films whose rate falls now and then would
+  // otherwise stay below it. But fewer are kept: with the buffer spent, I pictures would arrive late.
+  if (cbr_ && (change > 1 || Debt() < 0)) change = 1;
   const double most_savings = cbr_ ? 2 : 4;  // balances
   const double balance = BalanceBits(), payable = Debt() - unavoidable_;
   const double kept = std::clamp(change * payable, -most_savings * balance, std::max(payable, balance));
