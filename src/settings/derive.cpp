@@ -187,7 +187,9 @@ void derive_hrd(const EncSettings& s, VuiValues& vui) {
   hrd.dpb_output_delay_length_minus1 = 17;
   hrd.time_offset_length = video_type_is(s.VideoType, kOneSeg) ? 0 : 24;
   if (video_type_is(s.VideoType, kLongP2) && vui.nal_hrd_parameters_present_flag) {
-    hrd.initial_cpb_removal_delay_length_minus1 = 16;
+    // 17 bits hold the delays of these formats' own buffers, but not those of 1.46 seconds and more.
+    const i64 longest = i64{s.CpbSize} * 90000 / std::max(s.HssRate, 1);
+    if (longest < 1 << 17) hrd.initial_cpb_removal_delay_length_minus1 = 16;
     hrd.cpb_removal_delay_length_minus1 = 23;
     hrd.dpb_output_delay_length_minus1 = 7;
     hrd.time_offset_length = 0;

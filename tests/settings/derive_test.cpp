@@ -92,6 +92,26 @@ TEST(Derive, BothKindsOfHrdParametersHaveTheSameLengths) {
   }
 }
 
+// The longest is the buffer's own length, in units of 1/90000 s.
+TEST(Derive, InitialDelaysFitTheirField) {
+  const struct {
+    i32 preset, cpb_size, bit_rate;
+    int bits;
+  } cases[] = {
+      {79, 30000000, 37500000, 17}, {79, 131070 << 8, 90000 << 8, 17}, {79, 131072 << 8, 90000 << 8, 32},
+      {81, 14400000, 64000, 32},    {5, 30000000, 37500000, 32},
+  };
+  for (const auto& c : cases) {
+    Fixture f(1920, 1080);
+    f.s.VideoType = c.preset;
+    f.s.CpbSize = c.cpb_size;
+    f.s.HssRate = c.bit_rate;
+    f.s.WriteNalHRD = 1;
+    EXPECT_EQ(f.derive().sps.vui.nal_hrd.initial_cpb_removal_delay_length_minus1 + 1, c.bits)
+        << c.preset << " " << c.cpb_size;
+  }
+}
+
 TEST(Derive, Level1b) {
   Fixture f(176, 144);
   f.s.Level = 16;
