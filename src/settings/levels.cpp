@@ -61,9 +61,9 @@ i32 frame_size_in_mbs(i32 width, i32 height, bool frame) {
   return mbs_for_width(width) * mbs_for_height(height, frame);
 }
 
-i64 needed_max_fs(i32 width, i32 height, bool frame) {
+i64 needed_max_fs(i32 width, i32 height, bool frame, i32 highest) {
   const i64 side = std::max(mbs_for_width(width), mbs_for_height(height, frame));
-  const i64 for_side = std::min<i64>((side * side + 7) / 8, limits(kMaxLevel).max_fs);
+  const i64 for_side = std::min<i64>((side * side + 7) / 8, level_max_fs(highest));
   return std::max<i64>(frame_size_in_mbs(width, height, frame), for_side);
 }
 

@@ -25,9 +25,10 @@ struct Format {
 constexpr double k23 = 24000.0 / 1001, k29 = 30000.0 / 1001, k59 = 60000.0 / 1001;
 
 std::vector<Format> usual_formats() {
-  constexpr i32 kSizes[][2] = {{352, 288},   {640, 480},   {704, 480},   {720, 480},
-                               {720, 576},   {960, 720},   {1280, 720},  {1440, 1080},
-                               {1920, 1080}, {2048, 1080}, {3840, 2160}, {4096, 2160}};
+  constexpr i32 kSizes[][2] = {
+      {352, 288},   {640, 480},   {704, 480},   {720, 480},   {720, 576},
+      {960, 720},   {1280, 720},  {1440, 1080}, {1920, 1080}, {2048, 1080},
+      {3840, 2160}, {4096, 2160}, {4240, 320},  {320, 4240}};  // a side for level 5, an area for level 3.2
   constexpr double kRates[] = {15000.0 / 1001, k23, 24, 25, k29, 30, 50, k59, 60, 100, 120000.0 / 1001, 200,
                                240000.0 / 1001};
   std::vector<Format> formats;
@@ -72,9 +73,11 @@ TEST(PresetFormats, DefaultsPassTheirOwnCheck) {
       ++served;
       take_messages();
       const OutVideoSettings before = s;
-      ASSERT_EQ(check_settings(listen, &s, 0), 0) << id << " " << f.width << "@" << f.frame_rate;
-      ASSERT_EQ(take_messages(), "") << id << " " << f.width << "x" << f.height << "@" << f.frame_rate;
-      ASSERT_EQ(std::memcmp(&before, &s, sizeof(s)), 0) << id;
+      for (u32 options : {0u, kAutomaticLevelOption}) {
+        ASSERT_EQ(check_settings(listen, &s, options), 0) << id << " " << f.width << "@" << f.frame_rate;
+        ASSERT_EQ(take_messages(), "") << id << " " << f.width << "x" << f.height << "@" << f.frame_rate;
+        ASSERT_EQ(std::memcmp(&before, &s, sizeof(s)), 0) << id;
+      }
       ASSERT_EQ(s.def_horizontal_size, f.width) << id;
       ASSERT_EQ(s.def_vertical_size, f.height) << id;
     }

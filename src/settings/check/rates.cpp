@@ -224,7 +224,8 @@ bool choose_level(SettingsCheck& check, OutVideoSettings& s) {
   const i64 size = frame_size_in_mbs(s);
   LevelSearch search{check, s, check.lowest_level};
   if (s.level_id != kAutomaticLevel) search.needed = higher_level(search.needed, s.level_id);
-  const i64 max_fs = needed_max_fs(s.def_horizontal_size, s.def_vertical_size, s.interlace_mode == 0);
+  const i64 max_fs = needed_max_fs(s.def_horizontal_size, s.def_vertical_size, s.interlace_mode == 0,
+                                   std::min(check.highest_level, kMaxLevel));
   search.cover(level_for_fs(max_fs), kFrameSize, size);
   const i64 rate = macroblock_rate(size, s.frame_rate);
   search.cover(level_for_mbps(rate), kMacroblockRate, rate);
