@@ -91,6 +91,14 @@ void apply_reordering(const VuiValues& vui, OutVideoSettings& s) {
   s.reordering_delay = reorder <= 2 ? kDelay[reorder] : std::min(reorder + 1, 11);  // the settings' range
 }
 
+// That is an upper bound or a guess: the references and order counts may be too few for so many B pictures.
+void fit_reordering(OutVideoSettings& s) {
+  s.reordering_delay = std::min(s.reordering_delay, 2 * s.num_reference_frames + 1);
+  if (s.log2_max_poc == 4) s.b_slice_reference = s.b_slice_pyramid = 0;  // three plain ones fit
+  while (2 * largest_poc_step(s.reordering_delay, s.b_slice_reference) > 1 << s.log2_max_poc)
+    --s.reordering_delay;
+}
+
 void apply_restriction(const VuiValues& vui, OutVideoSettings& s) {
   s.out_of_picture_mvs = vui.motion_vectors_over_pic_boundaries_flag;
   const i32 length = std::min(vui.log2_max_mv_length_horizontal, vui.log2_max_mv_length_vertical);
@@ -191,6 +199,7 @@ bool apply_sps_to_settings(const SpsValues& sps, OutVideoSettings& s, ErrorPrint
   if (sps.vui.chroma_loc_info_present_flag)
     refuse("H.264/AVC Error: chroma_loc_info_present_flag = %u is unsupported.", 1);
   if (sps.vui_parameters_present_flag) apply_vui(sps.vui, s);
+  fit_reordering(s);
   fit_defaults_to_level(sps.vui, s);
   return supported;
 }

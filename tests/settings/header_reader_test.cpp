@@ -54,8 +54,9 @@ struct Unit {
 struct Stream {
   u32 profile = 100, constraints = 0, level = 40, chroma = 1, mbs_high = 68, crop_bottom = 4;
   u32 ticks = 1001, time_scale = 60000, references = 4, reorder = 2, hrd_count = 1, slice_groups = 0;
+  u32 order_type = 0, order_bits = 8;  // of picture order counts
   u32 nal_rate = 62500, vcl_rate = 0;  // x 128 bit/s, and buffers of a second; 0: none
-  bool scaling = false, vui = true, frame_mbs_only = true, constant_rate = false;
+  bool scaling = false, vui = true, restriction = true, frame_mbs_only = true, constant_rate = false;
 
   std::vector<u8> sps() const {
     Unit s;
@@ -69,7 +70,9 @@ struct Stream {
         s.u(6, 0);
       }
     }
-    s.ue(4).ue(0).ue(4).ue(references).u(1, 0).ue(119).ue(mbs_high - 1).u(1, frame_mbs_only);
+    s.ue(4).ue(order_type);
+    if (order_type == 0) s.ue(order_bits - 4);
+    s.ue(references).u(1, 0).ue(119).ue(mbs_high - 1).u(1, frame_mbs_only);
     if (!frame_mbs_only) s.u(1, 1);
     s.u(1, 1).u(1, 1).ue(0).ue(0).ue(0).ue(crop_bottom).u(1, vui);
     if (vui) {
@@ -83,8 +86,8 @@ struct Stream {
       };
       hrd(nal_rate, constant_rate);
       hrd(vcl_rate, false);
-      s.u(1, 0).u(1, 1);
-      s.u(1, 1).u(1, 1).ue(2).ue(1).ue(12).ue(11).ue(reorder).ue(4);
+      s.u(1, 0).u(1, 1).u(1, restriction);
+      if (restriction) s.u(1, 1).ue(2).ue(1).ue(12).ue(11).ue(reorder).ue(std::max(reorder, references));
     }
     return s.bytes();
   }
@@ -106,6 +109,16 @@ struct Stream {
 
 int configure(const std::vector<u8>& bytes, OutVideoSettings& s) {
   return configure_from_headers(listen, bytes.data(), bytes.size(), &s);
+}
+
+// The settings for a sound stream, which pass their check as they are.
+OutVideoSettings settings_for(const Stream& stream) {
+  OutVideoSettings s{};
+  EXPECT_EQ(configure(stream.headers(), s), 0) << take_messages();
+  take_messages();
+  EXPECT_EQ(check_settings(listen, &s, 0), 0) << take_messages();
+  take_messages();
+  return s;
 }
 
 TEST(HeaderReader, SettingsFollowTheStream) {
@@ -169,12 +182,9 @@ TEST(HeaderReader, OddTimingAndScalingLists) {
 TEST(HeaderReader, StreamsWithoutReferencesAreIntra) {
   Stream stream;
   stream.references = 0;
-  OutVideoSettings s{};
-  ASSERT_EQ(configure(stream.headers(), s), 0) << take_messages();
+  const OutVideoSettings s = settings_for(stream);
   EXPECT_EQ(s.idr_interval, 1);
   EXPECT_EQ(s.reordering_delay, 1);
-  EXPECT_EQ(check_settings(listen, &s, 0), 0) << take_messages();
-  take_messages();
 }
 
 // The defaults for what the stream leaves open know nothing of its level.
@@ -185,11 +195,38 @@ TEST(HeaderReader, SilentStreamsOfALowLevel) {
     stream.level = 13;
     stream.mbs_high = 3;
     stream.vui = false;
-    OutVideoSettings s{};
-    ASSERT_EQ(configure(stream.headers(), s), 0) << take_messages();
-    take_messages();
-    EXPECT_EQ(check_settings(listen, &s, 0), 0) << take_messages();
-    take_messages();
+    settings_for(stream);
+  }
+}
+
+TEST(HeaderReader, ReorderingFitsTheReferencesAndOrderCounts) {
+  using Edit = void (*)(Stream&);
+  const Edit silent = [](Stream& s) { s.restriction = false; };
+  const Edit without_vui = [](Stream& s) { s.profile = 77, s.vui = false; };
+  const Edit by_2 = [](Stream& s) { s.reorder = 2; };
+  const Edit by_5 = [](Stream& s) { s.reorder = 5; };
+  const Edit by_10 = [](Stream& s) { s.reorder = 10; };
+  const struct {
+    Edit edit;
+    u32 order_type, order_bits, references;
+    i32 reordering_delay, b_references;
+  } cases[] = {
+      {silent, 0, 4, 2, 4, 0}, {silent, 0, 5, 2, 4, 1}, {without_vui, 0, 4, 2, 4, 0}, {by_2, 0, 4, 2, 4, 0},
+      {by_2, 0, 5, 2, 4, 1},   {by_5, 0, 5, 4, 5, 1},   {by_5, 0, 6, 2, 5, 1},        {by_5, 0, 6, 3, 6, 1},
+      {by_10, 0, 6, 6, 10, 1}, {by_10, 0, 7, 6, 11, 1},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Stream stream;
+    stream.mbs_high = 10;
+    stream.order_type = c.order_type;
+    stream.order_bits = c.order_bits;
+    stream.references = c.references;
+    c.edit(stream);
+    const OutVideoSettings s = settings_for(stream);
+    EXPECT_EQ(s.reordering_delay, c.reordering_delay);
+    EXPECT_EQ(s.b_slice_reference, c.b_references);
+    EXPECT_EQ(s.pic_order_cnt_type, c.order_type);
   }
 }
 
