@@ -129,15 +129,13 @@ FieldValue parse_field_value(const std::string& text) {
   return {text.substr(0, equals), text.substr(equals + 1)};
 }
 
-// The next file opened would take the place of a closed standard stream, and its messages. /dev/null takes it
-// first, open for the wrong use: reading and writing fail as before.
+// The next file opened would take the place of a closed standard stream, and its messages. A folder takes it
+// first: it can't be read or written, not even as /dev/stdout. O_PATH, for not everybody may list it.
 void fill_closed_streams() {
-  for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; ++stream) {
-    const int use = stream == STDIN_FILENO ? O_WRONLY : O_RDONLY;
-    if (fcntl(stream, F_GETFD) < 0 && open("/dev/null", use) < 0)
-      throw Failure(std::string("a standard stream is closed, and /dev/null can't be opened: ") +
+  for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; ++stream)
+    if (fcntl(stream, F_GETFD) < 0 && open("/", O_PATH) < 0)
+      throw Failure(std::string("a standard stream is closed, and nothing can take its place: ") +
                     std::strerror(errno));
-  }
 }
 
 }  // namespace
