@@ -87,7 +87,7 @@ OutVideoSettings make_settings(const Options& options, const std::vector<uint8_t
   }
   if (options.performance) h264OutVideoPerformance(&settings, *options.performance, 0, 0);
   settings.level_id = kAutomaticLevel;
-  settings.write_seq_end_code = settings.write_settings_info = 0;
+  settings.write_settings_info = 0;
   // A stream of low delay has less buffer than the encoder accepts.
   make_room_for(settings.bit_rate, settings);
   for (const auto& [field, value] : options.fields)

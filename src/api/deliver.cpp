@@ -328,8 +328,9 @@ void EncodingSession::DeliverUnit(Flight& f) {
   callback_->DeliverAccessUnit(u);
 }
 
+// A stream that was only compressed input may go on in the next session.
 void EncodingSession::WriteEndOfStream() {
-  if (!statistics_.frames_coded() || current().WriteEOS != 1 || !callback_) return;
+  if (!begun_ || !statistics_.frames_coded() || current().WriteEOS != 1 || !callback_) return;
   CodingSlot& slot = queue_.slot(0);
   write_end_of_seq_nal(slot.headers, slot.output, current().AnnexB, true);
   unit_.data = slot.output.bytes();

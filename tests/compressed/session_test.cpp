@@ -565,6 +565,25 @@ TEST(CompressedSession, ARefusedPictureBeginsNone) {
   EXPECT_TRUE(streams[0] == streams[1]);
 }
 
+// Else a film that is passed through in several sessions would break off behind each.
+TEST(CompressedSession, OnlyASessionWithPicturesOfItsOwnEndsTheSequence) {
+  constexpr int kOrdinary = 0;
+  const Bytes end_of_sequence = {0, 0, 0, 1, 10}, stream = encode(kNoB, 2);
+  const std::vector<std::pair<std::vector<int>, bool>> sessions = {{{kOrdinary, kPass}, true},
+                                                                   {{kPass}, false},
+                                                                   {{kExtract}, true},
+                                                                   {{kTransrate, kPass}, false},
+                                                                   {{kTransrate, kOrdinary}, true}};
+  RoadHost host(kNoB + at_rate(400'000) + Fields{{"write_seq_end_code", 1}}, kClip);
+  for (const auto& [roads, ends] : sessions) {
+    ASSERT_EQ(host.start(), 0);
+    host.sink.stream.clear();
+    for (const int road : roads) road == kOrdinary ? host.put_frames(2) : void(host.put_chunk(road, stream));
+    EXPECT_EQ(host.done(), 0);
+    EXPECT_EQ(split(host.sink.stream).back() == end_of_sequence, ends) << testing::PrintToString(roads);
+  }
+}
+
 class MixedSession : public testing::TestWithParam<int> {};  // by the rate control of the host's own pictures
 
 TEST_P(MixedSession, DecodesWhole) {
