@@ -71,8 +71,9 @@ typedef struct OutVideoSettings {
      max_bit_rate. It doesn't follow a change of the rates, and a decoder waits for most of it to fill before
      it shows the first picture; 0..268435454 bytes or 0..2147483647 bits. */
   int32_t bit_rate_buffer_size;
-  /* Average bit rate, bits per second. Without hrd_maintain, one above the level's limit is lowered to that
-     in silence; 1..2147483647. */
+  /* Average bit rate, bits per second. With bit_rate_mode 2 it is that of the whole session: a live channel
+     may take max_bit_rate for long behind a calm hour. Without hrd_maintain, a rate above the level's limit
+     is lowered to that in silence; 1..2147483647. */
   int32_t bit_rate;
   /* Peak bit rate, at which the decoder's buffer fills, bits per second. The check makes it bit_rate with
      bit_rate_mode 0, and rounds it down to what the stream can say. With bit_rate_mode 3 the peak is never
@@ -213,8 +214,8 @@ typedef struct OutVideoSettings {
   uint32_t vui_presentation;
   /* Flag: write access-unit delimiters. */
   int32_t write_au_delimiters;
-  /* End-of-sequence NAL units: 0 none, 1 one at the end of the session, 2 one before each IDR picture but the
-     first; 0..2. */
+  /* End-of-sequence NAL units: 0 none, 1 one at the end of the session, unless all of it was compressed
+     input, 2 one before each IDR picture but the first; 0..2. */
   int32_t write_seq_end_code;
   /* Time codes in the picture timing SEI: 0 none, 1 yes, 2 always in full; 0..2. */
   int32_t write_timestamps;
