@@ -208,8 +208,8 @@ bool apply_pps_to_settings(const PpsRecord& pps, OutVideoSettings& s, ErrorPrint
   s.entropy_coding_mode = pps.entropy_coding_mode_flag;
   s.bottom_field_pic_order = pps.bottom_field_pic_order_in_frame_present_flag;
   if (pps.num_ref_idx_l0_default_active_minus1 + 1 != s.num_reference_frames) {
-    s.max_l0_active = pps.num_ref_idx_l0_default_active_minus1 + 1;
-    s.max_l1_active = pps.num_ref_idx_l1_default_active_minus1 + 1;
+    s.max_l0_active = std::min(pps.num_ref_idx_l0_default_active_minus1 + 1, 31);  // the settings' range
+    s.max_l1_active = std::min(pps.num_ref_idx_l1_default_active_minus1 + 1, 31);
     s.wp_all_references = 1;
   }
   s.me_weighted_p_mode = pps.weighted_pred_flag;

@@ -54,7 +54,7 @@ struct Unit {
 struct Stream {
   u32 profile = 100, constraints = 0, level = 40, chroma = 1, mbs_high = 68, crop_bottom = 4;
   u32 ticks = 1001, time_scale = 60000, references = 4, reorder = 2, hrd_count = 1, slice_groups = 0;
-  u32 order_type = 0, order_bits = 8;  // of picture order counts
+  u32 l0_active = 4, order_bits = 8;   // the latter of picture order counts
   u32 nal_rate = 62500, vcl_rate = 0;  // x 128 bit/s, and buffers of a second; 0: none
   bool scaling = false, vui = true, restriction = true, frame_mbs_only = true, constant_rate = false;
 
@@ -70,9 +70,7 @@ struct Stream {
         s.u(6, 0);
       }
     }
-    s.ue(4).ue(order_type);
-    if (order_type == 0) s.ue(order_bits - 4);
-    s.ue(references).u(1, 0).ue(119).ue(mbs_high - 1).u(1, frame_mbs_only);
+    s.ue(4).ue(0).ue(order_bits - 4).ue(references).u(1, 0).ue(119).ue(mbs_high - 1).u(1, frame_mbs_only);
     if (!frame_mbs_only) s.u(1, 1);
     s.u(1, 1).u(1, 1).ue(0).ue(0).ue(0).ue(crop_bottom).u(1, vui);
     if (vui) {
@@ -94,7 +92,7 @@ struct Stream {
 
   std::vector<u8> pps(bool high_tail = true) const {
     Unit p;
-    p.u(8, 0x68).ue(0).ue(0).u(1, 1).u(1, 0).ue(slice_groups).ue(3).ue(0).u(1, 1).u(2, 0);
+    p.u(8, 0x68).ue(0).ue(0).u(1, 1).u(1, 0).ue(slice_groups).ue(l0_active - 1).ue(0).u(1, 1).u(2, 0);
     p.se(0).se(0).se(-2).u(1, 0).u(1, 0).u(1, 0);
     if (high_tail) p.u(1, 1).u(1, 0).se(5);
     return p.bytes();
@@ -199,6 +197,15 @@ TEST(HeaderReader, SilentStreamsOfALowLevel) {
   }
 }
 
+TEST(HeaderReader, AllFieldsOfSixteenFramesAsReferences) {
+  Stream stream;
+  stream.frame_mbs_only = false;
+  stream.mbs_high = 4;
+  stream.references = 16;
+  stream.l0_active = 32;
+  settings_for(stream);
+}
+
 TEST(HeaderReader, ReorderingFitsTheReferencesAndOrderCounts) {
   using Edit = void (*)(Stream&);
   const Edit silent = [](Stream& s) { s.restriction = false; };
@@ -208,25 +215,23 @@ TEST(HeaderReader, ReorderingFitsTheReferencesAndOrderCounts) {
   const Edit by_10 = [](Stream& s) { s.reorder = 10; };
   const struct {
     Edit edit;
-    u32 order_type, order_bits, references;
+    u32 order_bits, references;
     i32 reordering_delay, b_references;
   } cases[] = {
-      {silent, 0, 4, 2, 4, 0}, {silent, 0, 5, 2, 4, 1}, {without_vui, 0, 4, 2, 4, 0}, {by_2, 0, 4, 2, 4, 0},
-      {by_2, 0, 5, 2, 4, 1},   {by_5, 0, 5, 4, 5, 1},   {by_5, 0, 6, 2, 5, 1},        {by_5, 0, 6, 3, 6, 1},
-      {by_10, 0, 6, 6, 10, 1}, {by_10, 0, 7, 6, 11, 1},
+      {silent, 4, 2, 4, 0}, {silent, 5, 2, 4, 1}, {without_vui, 4, 2, 4, 0}, {by_2, 4, 2, 4, 0},
+      {by_2, 5, 2, 4, 1},   {by_5, 5, 4, 5, 1},   {by_5, 6, 2, 5, 1},        {by_5, 6, 3, 6, 1},
+      {by_10, 6, 6, 10, 1}, {by_10, 7, 6, 11, 1},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     Stream stream;
     stream.mbs_high = 10;
-    stream.order_type = c.order_type;
     stream.order_bits = c.order_bits;
     stream.references = c.references;
     c.edit(stream);
     const OutVideoSettings s = settings_for(stream);
     EXPECT_EQ(s.reordering_delay, c.reordering_delay);
     EXPECT_EQ(s.b_slice_reference, c.b_references);
-    EXPECT_EQ(s.pic_order_cnt_type, c.order_type);
   }
 }
 
