@@ -12,6 +12,7 @@ namespace {
 
 constexpr i64 kSmallestFiller = 80;  // a filler unit has to hold its own header
 constexpr double kClock = 90000;
+constexpr double kLongSession = 3600;  // seconds
 
 enum FullnessUnits : i32 { kInPercent = 0, kInBits = 1, kInClockTicks = 2 };
 
@@ -98,6 +99,14 @@ i32 HRD_State::CalcInitialCpbRemovalDelayOffset(i64 ticks) const {
 void HRD_State::UpdateAfterPicture(i64 bits, i64 margin, const RcPictureRecord& record) {
   filler_bits_ = underflow_bits_ = 0;
   if (!enabled_) return;
+  // Sums over weeks would round more and more of each step away: long sessions count from the last removal.
+  // In a short one another base would only move filler by a byte.
+  long_session_ |= removal_ > kLongSession;
+  if (long_session_) {
+    origin_ -= removal_;
+    final_arrival_ -= removal_;
+    removal_ = 0;
+  }
   if (std::exchange(fresh_, false)) origin_ -= record.gop_time / tick_rate_;
   previous_removal_ = removal_;
   removal_ = origin_ + record.gop_time / tick_rate_;

@@ -88,6 +88,7 @@ class HRD_State {
 
   // The last access unit; times in seconds.
   i64 fullness_ = 0, filler_bits_ = 0, underflow_bits_ = 0;
+  bool long_session_ = false;  // times no longer count from its start
   double initial_arrival_ = 0, final_arrival_ = 0;
   double removal_ = 0, previous_removal_ = 0;
   double origin_ = 0;  // removal time of the picture that began the buffering period
