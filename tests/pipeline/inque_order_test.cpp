@@ -94,6 +94,21 @@ TEST(InputQueue, FollowsTheHostsKeyPoints) {
   EXPECT_EQ("I0 K2 B1 P4 B3 I5 I6 P9 B7 B8 ", run.order);
 }
 
+// Without IDR pictures for months, one comes before order counts and removal delays leave their 32 bits. A
+// frame lasts for up to six fields.
+TEST(InputQueue, BeginsAnewBeforeCountsRunOut) {
+  const SourceQueueConfig config;
+  GroupCounters group;
+  group.Reset(config);
+  src_frame_c frame;
+  for (i64 number = 0; number < i64{1} << 33; number += 1 << 24) {
+    frame.info.frame_counter = number;
+    key_decision(frame, group, config);
+    ASSERT_GE(frame.info.number, 0);
+    ASSERT_LE(i64{6} * frame.info.number, INT32_MAX);
+  }
+}
+
 TEST(InputQueue, MarksTheEndOfASequence) {
   InputRun run;
   run.coding.settings.WriteEOS = 2;

@@ -8,6 +8,10 @@ constexpr i32 kNormal = kind(FrameKind::Normal), kSceneChange = kind(FrameKind::
               kChapter = kind(FrameKind::Chapter), kChapterIdr = kind(FrameKind::ChapterIdr),
               kAnchor = kind(FrameKind::Anchor), kForcedIdr = kind(FrameKind::ForcedIdr);
 
+// Then an IDR picture comes unasked: order counts and the time since the last buffering period have 32 bits,
+// and a frame may last for six fields.
+constexpr i64 kLongestSequence = 1 << 28;  // frames
+
 constexpr int kRank[8] = {0, 3, 2, 1, 4, 5, 6, 7};  // by kind
 
 }  // namespace
@@ -53,7 +57,8 @@ bool anchor_test(const src_frame_c& f, const GroupCounters& group, const SourceQ
 CodingDecision key_decision(src_frame_c& f, GroupCounters& group, const SourceQueueConfig& c) {
   const i64 counter = f.info.frame_counter;
   f.info.number = static_cast<i32>(counter - group.last_idr);
-  const KeyTest key = key_frame_test(f, group.last_key, c);
+  const bool full = counter - group.last_idr >= kLongestSequence;
+  const KeyTest key = full ? KeyTest::Idr : key_frame_test(f, group.last_key, c);
   if (key == KeyTest::No) {
     const bool anchor = anchor_test(f, group, c);
     if (anchor) group.last_anchor = counter;
