@@ -47,7 +47,7 @@ void SessionStatistics::CountPicture(const EncFrameContext& c, int pictures_at_o
   EncoderStatistics::QpRecord& r = s.qp_by_type[c.type];
   r.minimum = r.count ? std::min<u32>(r.minimum, c.min_qp) : c.min_qp;
   r.maximum = std::max<u32>(r.maximum, c.max_qp);
-  r.sum += static_cast<u32>(c.average_qp);
+  r.sum += static_cast<u64>(c.average_qp);
   ++r.count;
 }
 

@@ -62,7 +62,7 @@ void print_qps(const PrinterTable& out, const EncoderStatistics& s) {
   const auto low = [](const QpRecord& r) { return r.count ? r.minimum : 52; };
   const auto high = [](const QpRecord& r) { return r.count ? r.maximum : 0; };
   out.inf_printf("All frames:       %s",
-                 qp_text(u64{i.sum} + p.sum + b.sum, u64{i.count} + p.count + b.count,
+                 qp_text(i.sum + p.sum + b.sum, i.count + p.count + b.count,
                          std::min({i.minimum, low(p), low(b)}), std::max({i.maximum, high(p), high(b)}))
                      .data());
 }

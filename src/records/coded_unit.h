@@ -68,7 +68,8 @@ struct EncoderStatistics {
   u32 min_qp = 0, max_qp = 0;  // of the last picture
   double average_qp = 0, qp_sum = 0;
   struct QpRecord {
-    u32 minimum = 0, maximum = 0, sum = 0, count = 0;
+    u32 minimum = 0, maximum = 0;
+    u64 sum = 0, count = 0;
   } qp_by_type[4];  // I, P, B, reference B
 };
 

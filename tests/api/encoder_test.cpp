@@ -7,6 +7,7 @@
 #include <string>
 
 #include "api/quality.h"
+#include "api/session_statistics.h"
 
 namespace {
 
@@ -53,6 +54,19 @@ TEST(Encoder, SumsUpItsWork) {
   const std::string line = "    50  20.0  1234.6 25.000 40.500 42.000 43.250 41.000\n";
   EXPECT_EQ(summary(s, 2, 2),
             "Frames Speed BitRate(Desired)  FRate  YPSNR  UPSNR  VPSNR  OPSNR\n" + line + line);
+}
+
+// The mean quantiser of a session that lasts for months: two pictures stand for all of them.
+TEST(Encoder, SumsUpMonths) {
+  const EncSettings settings{};
+  const SpsValues sps{};
+  CodingContext coding;
+  coding.settings = &settings, coding.sps = &sps;
+  SessionStatistics statistics(coding, CExtAllacator());
+  EncFrameContext c;
+  c.average_qp = 4e9;
+  for (int i = 0; i < 2; ++i) statistics.CountPicture(c, 1);
+  EXPECT_EQ(statistics.Get().qp_by_type[kPictureI].sum, 8000000000);
 }
 
 TEST(Encoder, TradesSpeedForQuality) {
