@@ -49,15 +49,16 @@ bool PsnrMonitorChannel::paused() const {
 void PsnrMonitorChannel::publish(const MonitorRecord& record, const std::function<bool()>& stopped) {
   if (!is_open()) return;
   if (published_ == 0)
-    for (int type = 0; type < 3; ++type) word(kTypeCount + type) = word(kTypeAverage + type) = 0;
+    for (int type = 0; type < 3; ++type)
+      word(kTypeCount + type) = word(kTypeAverage + type) = pictures_[type] = bits_[type] = 0;
   if (published_ < capacity_)
     std::memcpy(memory_.data() + kHeaderSize + sizeof(record) * published_, &record, sizeof(record));
   if (record.picture_type < 3) {
-    u32& count = word(kTypeCount + record.picture_type);
-    u32& average = word(kTypeAverage + record.picture_type);
-    const u64 pictures = u64{count} + 1;
-    average = static_cast<u32>((u64{average} * count + record.bits) / pictures);
-    count = static_cast<u32>(pictures);
+    // From the sum: a mean of whole bits that follows each picture would sink.
+    const int type = record.picture_type;
+    bits_[type] += record.bits;
+    word(kTypeCount + type) = static_cast<u32>(++pictures_[type]);
+    word(kTypeAverage + type) = static_cast<u32>(bits_[type] / pictures_[type]);
   }
   std::atomic_ref<u32>(word(kPublished)).store(++published_, std::memory_order_release);
   event_.signal();

@@ -46,6 +46,7 @@ class PsnrMonitorChannel {
   NamedSemaphore event_;
   u32 capacity_ = 0;  // records; the block's own word may change under us
   u32 published_ = 0;
+  u64 pictures_[3] = {}, bits_[3] = {};  // by picture type
 };
 
 }  // namespace h264

@@ -68,6 +68,16 @@ TEST_F(Monitor, TakesPicturesAndAverages) {
   EXPECT_EQ(sem_trywait(event_), 0);
 }
 
+TEST_F(Monitor, AveragesHoldForHours) {
+  ASSERT_TRUE(channel_.open(format_, true));
+  MonitorRecord record{};
+  for (int i = 0; i < 100000; ++i) {
+    record.bits = i % 2 ? 42000 : 38000;
+    channel_.publish(record, kRunning);
+  }
+  EXPECT_EQ(words_[20], 40000u);
+}
+
 TEST_F(Monitor, PausesUntilItLetsGoOrGoesAway) {
   ASSERT_TRUE(channel_.open(format_, false));
   words_[2] = 1;
