@@ -13,6 +13,7 @@ constexpr double kMemorySeconds = 3;
 constexpr double kCbrWeight = 0.7;      // of all pictures in the rate factor
 constexpr double kMostlyHeaders = 0.3;  // from this share of an access unit on they don't count as content
 constexpr int kShortWindow = 4;         // pictures
+constexpr int kLongWindow = 1000;       // pictures: behind hours of stills, film is soon what counts again
 
 }  // namespace
 
@@ -258,9 +259,10 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   }
 
   // Of a picture that hardly changes, headers are all there is: they would be taken for content.
-  i64& seen = complexity_count_[t];
-  mean_complexity_[t] = (mean_complexity_[t] * double(seen) + complexity_) / double(seen + 1);
-  if (++seen > 1 && complexity_ > 0.1 * mean_complexity_[t]) {
+  i32& seen = complexity_count_[t];
+  mean_complexity_[t] = (mean_complexity_[t] * seen + complexity_) / (seen + 1);
+  seen = std::min(seen + 1, kLongWindow);
+  if (seen > 1 && complexity_ > 0.1 * mean_complexity_[t]) {
     i32& n = average_count_[t];
     average_bits_per_scale_[t] = (n * average_bits_per_scale_[t] + measured) / (n + 1);
     n = std::min(n + 1, sample_window_[t]);

@@ -126,7 +126,7 @@ class ABR_RC final : public RateControl {
   double average_bits_per_scale_[4] = {};  // the same over a longer window, for all types
   i32 average_count_[4] = {};
   double mean_complexity_[4] = {};
-  i64 complexity_count_[4] = {};
+  i32 complexity_count_[4] = {};
   i32 last_i_complexity_ = 0;
   Ahead ahead_;
   double repayment_ = 1;  // factor of the scale: above 1 it pays a debt, below 1 it spends savings

@@ -192,6 +192,27 @@ TEST(VariableRate, KeepsRareIPicturesFine) {
   }
 }
 
+// Film at ten frames a second or so, whose repeated frames are hardly more than headers. Hours of stills
+// before it don't make those count as content.
+TEST(VariableRate, IsUsedBehindHoursOfStills) {
+  constexpr size_t kFilm = 750;
+  const auto film_qp = [](size_t stills) {
+    std::vector<ModelFrame> frames = make_frames(static_cast<int>(stills + kFilm), 25, 0);
+    for (size_t i = 0; i < frames.size(); ++i) {
+      frames[i].repeats = frames[i].type != 'I' && (i < stills || i % 3 != 0);
+      if (i < stills) frames[i].motion = 0.0005;
+    }
+    frames[stills].kind = FrameKind::SceneChange;
+    ModelCase c = variable_rate(25, true);
+    c.tune = [tune = c.tune](EncSettings& s) { tune(s), s.VBVPreview = 1; };
+    const std::vector<ModelPicture> pictures = run_model(c, frames).pictures;
+    double sum = 0;
+    for (size_t i = stills; i < pictures.size(); ++i) sum += pictures[i].qp;
+    return sum / kFilm;
+  };
+  EXPECT_NEAR(film_qp(100000), film_qp(1000), 1);
+}
+
 // I pictures that their own limit makes coarse leave the others as fine as the rate allows.
 TEST(SmallIPictures, LeaveTheRateToTheOthers) {
   constexpr i32 kRate = 4000000, kLimit = 200000;
