@@ -64,11 +64,17 @@ void ABR_RC::Init(const CodingContext& coding) {
 void ABR_RC::KeepBalance(double change) {
   // At a constant rate savings stay, and debts only shrink: films whose rate falls now and then would
   // otherwise stay below it. But fewer are kept: with the buffer spent, I pictures would arrive late.
-  if (cbr_ && (change > 1 || Debt() < 0)) change = 1;
+  const double factor = cbr_ && (change > 1 || Debt() < 0) ? 1 : change;
   const double most_savings = cbr_ ? 2 : 4;  // balances
   const double balance = BalanceBits(), payable = Debt() - unavoidable_;
-  const double kept = std::clamp(change * payable, -most_savings * balance, std::max(payable, balance));
-  unavoidable_ *= std::min(change, 1.0);
+  double kept = std::clamp(factor * payable, -most_savings * balance, std::max(payable, balance));
+  if (cbr_) {
+    // The buffer keeps its seconds, not its bits. What it then lacks is a debt, or it would run dry in a
+    // session whose rate changes for hours.
+    const double least = std::min(double(hrd_.GetCpbSize()) / 4, 2.0 * double(hrd_.GetBitRate()));
+    kept = std::max(kept, least - change * double(hrd_.GetFullness()));
+  }
+  unavoidable_ *= std::min(factor, 1.0);
   target_bits_ = spent_bits_ - kept - unavoidable_;
 }
 

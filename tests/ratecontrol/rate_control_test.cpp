@@ -454,6 +454,43 @@ TEST(NewRate, IsUsedAgainBehindAnOutage) {
   }
 }
 
+// A constant rate that follows its network for minutes leaves each I picture enough of the buffer.
+TEST(NewRate, LeavesRoomInTheBuffer) {
+  constexpr i32 kHigh = 4000000;
+  constexpr int kGroup = 25, kScene = 200;
+  struct {
+    i32 low;
+    double buffer;  // seconds at the higher rate
+    bool follows;   // with each change
+    int groups;     // from one change to the next
+  } const cases[] = {{3000000, 0.5, true, 1}, {1000000, 4, false, 4}};
+  std::vector<ModelFrame> frames = make_frames(20000, kGroup, 0);
+  for (size_t i = 0; i < frames.size(); ++i) {
+    frames[i].detail = i / kScene % 3 == 0 ? 3000 : 1000;
+    if (i % kScene == 0) frames[i].kind = FrameKind::SceneChange;
+  }
+  for (const auto& k : cases) {
+    ModelCase c;
+    c.tune = [&](EncSettings& s) {
+      s.RCMode = static_cast<i32>(RateMode::Cbr);
+      s.AvgBitrate = s.HssRate = kHigh;
+      s.CpbSize = static_cast<i32>(kHigh * k.buffer);
+      s.MaxIntraPeriod = kGroup;
+    };
+    c.changes_often = true;
+    c.change = [&, group = 0](EncSettings& s) mutable {
+      if (++group % k.groups != 0) return;
+      s.AvgBitrate = s.HssRate = kHigh + k.low - s.AvgBitrate;
+      if (k.follows) s.CpbSize = static_cast<i32>(s.AvgBitrate * k.buffer);
+    };
+    const ModelResult r = run_model(c, frames);
+    EXPECT_EQ(r.buffer_faults().find("underflow"), std::string::npos) << k.low;
+    int squeezed = 0;  // I pictures
+    for (const ModelPicture& p : r.pictures) squeezed += p.type == kPictureI && p.qp == kMaxQp;
+    EXPECT_EQ(squeezed, 0) << k.low;
+  }
+}
+
 // What was coded elsewhere teaches no quantisers, is no debt, and leaves no buffer empty or too full.
 TEST(ForeignPictures, ChangeNothingForTheOthers) {
   constexpr double kLarge = 8000, kSmall = 1;  // bits a macroblock
