@@ -62,7 +62,7 @@ i32 mbs_for_width(i32 width);
 i32 mbs_for_height(i32 height, bool frame);  // fields are rounded up one by one
 i32 frame_size_in_mbs(i32 width, i32 height, bool frame);
 // The MaxFS that a picture needs: no side may exceed Sqrt(MaxFS * 8) (clause A.3.1). Where one is too long
-// for every level up to `highest`, that one has to do.
+// for every level up to `highest`, `highest` has to do.
 i64 needed_max_fs(i32 width, i32 height, bool frame, i32 highest = kMaxLevel);
 
 i32 level_max_mbps(i32 level);

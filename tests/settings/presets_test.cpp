@@ -28,7 +28,7 @@ std::vector<Format> usual_formats() {
   constexpr i32 kSizes[][2] = {
       {352, 288},   {640, 480},   {704, 480},   {720, 480},   {720, 576},
       {960, 720},   {1280, 720},  {1440, 1080}, {1920, 1080}, {2048, 1080},
-      {3840, 2160}, {4096, 2160}, {4240, 320},  {320, 4240}};  // a side for level 5, an area for level 3.2
+      {3840, 2160}, {4096, 2160}, {4240, 320},  {320, 4240}};  // a side for level 5, an area for level 4
   constexpr double kRates[] = {15000.0 / 1001, k23, 24, 25, k29, 30, 50, k59, 60, 100, 120000.0 / 1001, 200,
                                240000.0 / 1001};
   std::vector<Format> formats;
