@@ -359,9 +359,10 @@ TEST(CompressedSession, ExtractedUserDataJoinsItsPicture) {
     ASSERT_EQ(host.start(), 0);
     std::vector<std::vector<Bytes>> expected;
     for (uint8_t i = 0; i < 4; ++i) {
-      Bytes own(20, 'a' + i), overridden(18, 'k'), registered(3, 0xb0 + i), huge(9000, 'A' + i);
+      Bytes own(20, 'a' + i), overridden(18, 'k'), registered(3, 0xb0 + i), filler(1, 255),
+          huge(9000, 'A' + i);
       UserDataRecord record{2, uint32_t(own.size()), own.data(), 0, nullptr, 0, 0};
-      const Bytes chunk = join({sei_unit({{5, overridden}, {4, registered}}), sei_unit({{3, {255}}}),
+      const Bytes chunk = join({sei_unit({{5, overridden}, {4, registered}}), sei_unit({{3, filler}}),
                                 sei_unit({{5, huge}}), frames[i]});
       EXPECT_EQ(
           host.put_chunk(kExtract, chunk, 0, H264_FRAME_USER_DATA, {reinterpret_cast<uintptr_t>(&record)}),

@@ -205,7 +205,7 @@ const Refereed kRefereed[] = {
     {"YVYU", kYVYU, kI422, raw("yvyu422"), "yuv422p", {0, 2, 1}},
     {"Y210", kY210, yuv422(10), raw("y210le"), "yuv422p10le", {0, 2, 1}},
     {"v210", kV210, yuv422(10), "-f v210", "yuv422p10le", {0, 2, 1}},
-    {"VUYA", kVUYA, kI444, coded("ayuv", "bgra"), "yuv444p", {0, 2, 1}},
+    {"VUYA", kVUYA, kI444, raw("bgra"), "gbrp", {2, 1, 0}},  // its own name depends on the version
     {"Y411", kY411, k411P, coded("y41p", "uyyvyy411"), "yuv411p", {0, 2, 1}, 0xFF, Refereed::kUpsideDown},
     {"CLJR", kCLJR, k411P, coded("cljr", "gray"), "yuv411p", {0, 2, 1}, 0xF8, Refereed::kWordsSwapped},
     {"BGRA", kBGRA, kR24P, raw("bgra"), "gbrp", {1, 2, 0}},

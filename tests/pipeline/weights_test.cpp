@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "pipeline/dpb.h"
 #include "pipeline/pipeline_support.h"
 

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <regex>
 #include <sstream>
 
 namespace referee {
@@ -117,14 +118,19 @@ void read_frames(const Bytes& file, Video& video) {
 // decoder itself has to say, even as a note, is about damage.
 std::string complaints(const std::string& messages) {
   constexpr const char* kHarmless[] = {
+      "[info] video:",                       // the closing statistics, which newer versions give a source
+      "Changing video frame properties",     // the next line says which
       "[yuv4mpegpipe",                       // the writer's remark on deep samples
       "not enough frames to estimate rate",  // a raw stream with large pictures
   };
+  // What a change of colours is told with. With another size or sample format it is damage.
+  const std::regex same_format("filter context - (w: \\d+ h: \\d+ fmt: \\d+ ).*incoming frame - \\1");
   std::istringstream lines(messages);
   std::string found;
   for (std::string line; std::getline(lines, line);) {
     const auto in_line = [&](const char* text) { return line.find(text) != std::string::npos; };
-    if (line.rfind("[info]", 0) == 0 || std::any_of(std::begin(kHarmless), std::end(kHarmless), in_line))
+    if (line.rfind("[info]", 0) == 0 || std::any_of(std::begin(kHarmless), std::end(kHarmless), in_line) ||
+        std::regex_search(line, same_format))
       continue;
     found += line + "\n";
   }
@@ -139,7 +145,7 @@ Video decode(const File& stream, const std::string& options = "") {
   const std::string command =
       "ffmpeg " + options +
       "-nostdin -hide_banner -nostats -threads 1 -loglevel level+info -xerror -err_detect explode "
-      "-flags unaligned -strict strict -f h264 -i pipe:0 "
+      "-flags unaligned -strict strict -reinit_filter 0 -f h264 -i pipe:0 "
       "-vf settb=1,setpts=N -fps_mode passthrough -strict -1 -f yuv4mpegpipe pipe:1";
   const int status = run(command, stream, output, messages);
   Video video;

@@ -207,6 +207,17 @@ TEST(Referee, ComplainsAboutBrokenStreams) {
   holes.missing_mbs = 1;
   holes.write();
   EXPECT_NE(decode(holes.stream).error, "");
+
+  PcmStream wider, deeper, taller_chroma;
+  wider.width_mbs = 4;
+  deeper.depth = 10;
+  taller_chroma.chroma_format = 2;
+  for (PcmStream* other : {&wider, &deeper, &taller_chroma}) {
+    other->write();
+    Bytes changing = whole.stream;
+    changing.insert(changing.end(), other->stream.begin(), other->stream.end());
+    EXPECT_NE(decode(changing).error, "");
+  }
 }
 
 TEST(Referee, ProbesTheStream) {

@@ -1,6 +1,7 @@
 // What opens an access unit: which units, in which order, with which padding and which SEI messages.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
 #include <functional>
