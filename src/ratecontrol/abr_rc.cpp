@@ -14,6 +14,7 @@ constexpr double kCbrWeight = 0.7;      // of all pictures in the rate factor
 constexpr double kMostlyHeaders = 0.3;  // from this share of an access unit on they don't count as content
 constexpr int kShortWindow = 4;         // pictures
 constexpr int kLongWindow = 1000;       // pictures: behind hours of stills, film is soon what counts again
+constexpr double kMostOfStill = 2;      // bits x scale / complexity at 8 bits, where film has about 1
 
 }  // namespace
 
@@ -269,8 +270,11 @@ void ABR_RC::Learn(const EncFrameContext* c, i64 access_unit_bits) {
   mean_complexity_[t] = (mean_complexity_[t] * seen + complexity_) / (seen + 1);
   seen = std::min(seen + 1, kLongWindow);
   if (seen > 1 && complexity_ > 0.1 * mean_complexity_[t]) {
+    // Behind stills alone, or minutes of them, they count all the same. Film isn't to be taken for as hard.
+    const bool still = complexity_ <= picture_mbs();
+    const double most = still ? kMostOfStill / (1 << (coding_->bit_depth - 8)) : measured;
     i32& n = average_count_[t];
-    average_bits_per_scale_[t] = (n * average_bits_per_scale_[t] + measured) / (n + 1);
+    average_bits_per_scale_[t] = (n * average_bits_per_scale_[t] + std::min(measured, most)) / (n + 1);
     n = std::min(n + 1, sample_window_[t]);
   }
 }
