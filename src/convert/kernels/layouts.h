@@ -15,6 +15,24 @@
 #include "convert/kernels/row.h"
 
 namespace h264 {
+
+// Bits of a word. A field narrower than its sample holds the sample's top bits, and widens with zeros. It has
+// linkage, for without it clang 19 can't link what has a field as its template argument. Always inlined, or
+// the linker might keep an AVX2 copy for all.
+struct BitField {
+  int position, width;
+  int dropped = 0;     // low bits of the sample
+  bool masked = true;  // false: a sample above its depth spills into the next field
+
+  [[gnu::always_inline]] constexpr u32 mask() const { return (1u << width) - 1; }
+  [[gnu::always_inline]] constexpr int from(u32 word) const {
+    return static_cast<int>((word >> position & mask()) << dropped);
+  }
+  [[gnu::always_inline]] constexpr u32 of(u32 sample) const {
+    return (masked ? sample >> dropped & mask() : sample) << position;
+  }
+};
+
 namespace {
 
 inline constexpr int kOpaque = 255;
@@ -34,6 +52,8 @@ struct PixelRun {
 };
 
 namespace layout {
+
+using Field = BitField;
 
 enum Endian { kLittle, kBig };
 
@@ -99,17 +119,6 @@ struct Words : Shape<1, 1> {
     at(Third, pixel.third);
     if constexpr (Rest != Fourth::None) at(kFourthPlace, Rest == Fourth::Alpha ? pixel.alpha : kPadding);
   }
-};
-
-// Bits of a word. A field narrower than its sample holds the sample's top bits, and widens with zeros.
-struct Field {
-  int position, width;
-  int dropped = 0;     // low bits of the sample
-  bool masked = true;  // false: a sample above its depth spills into the next field
-
-  constexpr u32 mask() const { return (1u << width) - 1; }
-  constexpr int from(u32 word) const { return static_cast<int>((word >> position & mask()) << dropped); }
-  constexpr u32 of(u32 sample) const { return (masked ? sample >> dropped & mask() : sample) << position; }
 };
 
 // One word a pixel. The bits of Ones are set in every word that is written.
