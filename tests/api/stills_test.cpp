@@ -24,6 +24,7 @@ double film_quality(int depth, int before, int stills) {
   double sum = 0;
   for (int i = before + stills; i < host.frames_put(); ++i)
     sum += host.sink.units.at(i).get<AuxStatisticsInfo>(H264_AUX_STATISTICS).psnr_picture[0];
+  EXPECT_GT(sum, 0);
   return sum / kPictures;
 }
 

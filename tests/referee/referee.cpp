@@ -119,7 +119,7 @@ void read_frames(const Bytes& file, Video& video) {
 std::string complaints(const std::string& messages) {
   constexpr const char* kHarmless[] = {
       "[info] video:",                       // the closing statistics, which newer versions give a source
-      "Changing video frame properties",     // the next line says which
+      "Changing video frame properties",     // another line says which
       "[yuv4mpegpipe",                       // the writer's remark on deep samples
       "not enough frames to estimate rate",  // a raw stream with large pictures
   };
@@ -141,7 +141,8 @@ Video decode(const File& stream, const std::string& options = "") {
   const File output, messages;
   // One thread: with more, this decoder shows direct macroblocks of B fields differently from run to run.
   // Strict decoding keeps pictures back until their order is certain, also when the stream doesn't say how
-  // far they are reordered. Frames are numbered anew: the stream's timing must not drop or double any.
+  // far they are reordered. Frames are numbered anew: the stream's timing must not drop or double any,
+  // and new filters for colours that change would begin again.
   const std::string command =
       "ffmpeg " + options +
       "-nostdin -hide_banner -nostats -threads 1 -loglevel level+info -xerror -err_detect explode "
