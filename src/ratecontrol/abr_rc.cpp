@@ -14,7 +14,7 @@ constexpr double kCbrWeight = 0.7;      // of all pictures in the rate factor
 constexpr double kMostlyHeaders = 0.3;  // from this share of an access unit on they don't count as content
 constexpr int kShortWindow = 4;         // pictures
 constexpr int kLongWindow = 1000;       // pictures: behind hours of stills, film is soon what counts again
-constexpr double kMostOfStill = 2;      // bits x scale / complexity at 8 bits, where film has about 1
+constexpr double kMostOfStill = 2;      // bits x scale / complexity at 8 bits, where film has 0.4 to 1
 
 }  // namespace
 
