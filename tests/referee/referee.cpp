@@ -122,6 +122,7 @@ std::string complaints(const std::string& messages) {
       "Changing video frame properties",     // another line says which
       "[yuv4mpegpipe",                       // the writer's remark on deep samples
       "not enough frames to estimate rate",  // a raw stream with large pictures
+      "decoding for stream 0 failed",        // older versions, of what they read ahead and decode again
   };
   // What a change of colours is told with. With another size or sample format it is damage.
   const std::regex same_format("filter context - (w: \\d+ h: \\d+ fmt: \\d+ ).*incoming frame - \\1");
@@ -137,6 +138,16 @@ std::string complaints(const std::string& messages) {
   return found;
 }
 
+// Shows each frame once, whatever its time. Version 5.1 gave the option a new name.
+const std::string& passthrough() {
+  static const std::string option = [] {
+    const std::string name = "-fps_mode passthrough ";
+    const bool known = run("ffmpeg -v quiet " + name + "-version", File(), File(), File()) == 0;
+    return known ? name : "-vsync passthrough ";
+  }();
+  return option;
+}
+
 Video decode(const File& stream, const std::string& options = "") {
   const File output, messages;
   // One thread: with more, this decoder shows direct macroblocks of B fields differently from run to run.
@@ -147,7 +158,8 @@ Video decode(const File& stream, const std::string& options = "") {
       "ffmpeg " + options +
       "-nostdin -hide_banner -nostats -threads 1 -loglevel level+info -xerror -err_detect explode "
       "-flags unaligned -strict strict -reinit_filter 0 -f h264 -i pipe:0 "
-      "-vf settb=1,setpts=N -fps_mode passthrough -strict -1 -f yuv4mpegpipe pipe:1";
+      "-vf settb=1,setpts=N " +
+      passthrough() + "-strict -1 -f yuv4mpegpipe pipe:1";
   const int status = run(command, stream, output, messages);
   Video video;
   if (status < 0) {
