@@ -100,6 +100,7 @@ constexpr int kPal = 1, kNtsc = 2;                                           // 
 constexpr int kBt709 = 1, kBt601Pal = 5, kBt601Ntsc = 6;                     // matrix_coefficients
 constexpr uint32_t kVuiChosen = 1, kVuiAspectRatio = 2, kVuiSignalType = 8, kVuiColours = 16;
 constexpr int kMaxStreamDepth = 10;
+constexpr int kHighestWithFields = 41, kAutomaticLevel = 100;  // level_id
 
 bool accepted(OutVideoSettings settings) { return h264OutVideoChkSettings(silence, &settings, 0) != 1; }
 
@@ -116,6 +117,7 @@ struct Request {
   Request(const Options& options, const Clip& clip);
   std::optional<OutVideoSettings> fill(HostResourceCallback printers, const char** name = nullptr) const;
   std::string preset_name() const { return "preset " + std::to_string(preset); }
+  void make_room(OutVideoSettings& settings) const;
   bool keeps_fields() const { return interlace_mode != kProgressive && !options.sets("interlace_mode"); }
 
   Options options;
@@ -144,6 +146,36 @@ Request::Request(const Options& o, const Clip& c) : options(o), clip(c) {
   if (options.sets("interlace_mode")) interlace_mode = wanted.interlace_mode;
 }
 
+// To the last digit: `frame_rate` alone is read to two decimals.
+void set_rate(OutVideoSettings& settings, Ratio rate) {
+  constexpr int kMostUnits = 27000000;
+  rate = shorten(rate, kMostUnits);
+  settings.frame_rate = rate.value();
+  settings.time_scale = static_cast<int32_t>(rate.over);
+  settings.num_units_in_tick = static_cast<int32_t>(rate.under);
+}
+
+// Peak, buffer and level grow with a bit rate that they would refuse. What is accepted without that stays as
+// it is, so this asks with the frame rate that the stream will have.
+void Request::make_room(OutVideoSettings& settings) const {
+  constexpr double kPeak = 4.0 / 3, kLeastPictures = 5;
+  OutVideoSettings asked = settings;
+  if (rate == exact_rate.value()) set_rate(asked, exact_rate);
+  set_fields(asked, options.fields);
+  if (std::max(asked.bit_rate, asked.max_bit_rate) <= settings.max_bit_rate || accepted(asked)) return;
+  const double peak = options.sets("max_bit_rate") ? asked.max_bit_rate : kPeak * asked.bit_rate;
+  settings.vbv_buffer_units = asked.vbv_buffer_units;
+  make_room_for(peak, std::max(double(settings.frame_rate), kLeastPictures), settings);  // a second
+  settings.level_id = kAutomaticLevel;
+
+  OutVideoSettings checked = settings;
+  set_fields(checked, options.fields);
+  h264OutVideoChkSettings(silence, &checked, 0);
+  if (checked.interlace_mode != settings.interlace_mode) settings.level_id = kHighestWithFields;
+  settings.max_bit_rate = checked.max_bit_rate;  // rounded already, or the library remarks on it
+  settings.bit_rate_buffer_size = checked.bit_rate_buffer_size;
+}
+
 // Nothing when the preset refuses the request. It may change the size and the interlace_mode.
 std::optional<OutVideoSettings> Request::fill(HostResourceCallback printers, const char** name) const {
   OutVideoSettings settings;
@@ -160,6 +192,9 @@ std::optional<OutVideoSettings> Request::fill(HostResourceCallback printers, con
   });
   try_change(settings,
              [&](OutVideoSettings& s) { s.chroma_format = clip.wide_chroma() ? kChroma422 : kChroma420; });
+  // Presets for a device or a service have limits of their own.
+  const bool is_generic = preset == 0 || preset == 2 || (preset >= 5 && preset <= 7);
+  if (is_generic) make_room(settings);
   set_fields(settings, options.fields);
   return settings;
 }
@@ -180,17 +215,10 @@ int choose_interlace_mode(Request request) {
   return kMbaff;
 }
 
-// To the last digit: `frame_rate` alone is read to two decimals.
 void keep_rate(OutVideoSettings& settings, Request request) {
-  constexpr int kMostUnits = 27000000;
   request.rate = 1;
   if (!request.fill(silence)) return;  // the preset has its own rates, and has chosen one
-  const Ratio rate = shorten(request.exact_rate, kMostUnits);
-  try_change(settings, [&](OutVideoSettings& s) {
-    s.frame_rate = rate.value();
-    s.time_scale = static_cast<int32_t>(rate.over);
-    s.num_units_in_tick = static_cast<int32_t>(rate.under);
-  });
+  try_change(settings, [&](OutVideoSettings& s) { set_rate(s, request.exact_rate); });
 }
 
 OutVideoSettings with_pixel_aspect(OutVideoSettings settings, Ratio aspect) {

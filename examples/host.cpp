@@ -297,6 +297,15 @@ void apply_fields(OutVideoSettings& settings, const FieldValues& fields) {
   if (h264OutVideoChkSettings(resources, &settings, 0) == 1) throw Failure("the settings were refused");
 }
 
+void make_room_for(double bit_rate, double pictures, OutVideoSettings& settings) {
+  const auto raise = [](int32_t& field, double least) {
+    if (least > field && least <= INT32_MAX) field = static_cast<int32_t>(least);
+  };
+  raise(settings.max_bit_rate, bit_rate);
+  raise(settings.bit_rate_buffer_size,
+        pictures * bit_rate / settings.frame_rate / (settings.vbv_buffer_units ? 1 : 8));
+}
+
 Encoder start_encoder(const OutVideoSettings& settings, FileStream& stream) {
   Encoder encoder(h264OutVideoNew(resources, &settings));
   if (!encoder) throw Failure("the encoder can't be created");

@@ -102,6 +102,8 @@ class CommandLine {
 void set_fields(OutVideoSettings& settings, const FieldValues& fields);
 // The same, and has the library check the settings.
 void apply_fields(OutVideoSettings& settings, const FieldValues& fields);
+// Raises the peak to a bit rate, and the buffer to that many pictures of it.
+void make_room_for(double bit_rate, double pictures, OutVideoSettings& settings);
 
 struct HandleDelete {
   void operator()(EncoderHandle* handle) const { h264OutVideoFree(handle); }

@@ -63,21 +63,11 @@ void refuse_containers(const std::string& name, const std::vector<uint8_t>& star
       command);
 }
 
-void make_room_for(double bit_rate, OutVideoSettings& settings) {
-  constexpr double kFramesInBuffer = 5;
-  const auto raise = [](int32_t& field, double least) {
-    if (least > field && least <= INT32_MAX) field = static_cast<int32_t>(least);
-  };
-  raise(settings.max_bit_rate, bit_rate);
-  raise(settings.bit_rate_buffer_size,
-        kFramesInBuffer * bit_rate / settings.frame_rate / (settings.vbv_buffer_units ? 1 : 8));
-}
-
 // The output keeps the input's size, profile and level, whatever the settings say. So these only have to be
 // valid with any bit rate and entropy code that the user may ask for.
 OutVideoSettings make_settings(const Options& options, const std::vector<uint8_t>& start) {
   constexpr int kBaseline = 0, kMain = 2, kHigh = 5, kMainProfile = 1, kHighestLevel = 52,
-                kAutomaticLevel = 100;
+                kAutomaticLevel = 100, kPicturesInBuffer = 5;
   OutVideoSettings settings = {};
   if (h264OutVideoConfigureFromHeaders(silence, start.data(), static_cast<uint32_t>(start.size()),
                                        &settings) != 0)
@@ -89,14 +79,14 @@ OutVideoSettings make_settings(const Options& options, const std::vector<uint8_t
   if (options.performance) h264OutVideoPerformance(&settings, *options.performance, 0, 0);
   settings.write_settings_info = 0;
   // A stream of low delay has less buffer than the encoder accepts.
-  make_room_for(settings.bit_rate, settings);
+  make_room_for(settings.bit_rate, kPicturesInBuffer, settings);
   // Or it says what the encoder never would, as HLG with 8 bits. The check lowers rates only for a fixed
   // level.
   settings.level_id = kHighestLevel;
   h264OutVideoChkSettings(silence, &settings, H264_CHECK_CORRECT);
   settings.level_id = kAutomaticLevel;
   for (const auto& [field, value] : options.fields)
-    if (field == "bit_rate") make_room_for(std::atof(value.c_str()), settings);
+    if (field == "bit_rate") make_room_for(std::atof(value.c_str()), kPicturesInBuffer, settings);
   apply_fields(settings, options.fields);
   return settings;
 }
