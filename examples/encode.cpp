@@ -100,6 +100,7 @@ constexpr int kPal = 1, kNtsc = 2;                                           // 
 constexpr int kBt709 = 1, kBt601Pal = 5, kBt601Ntsc = 6;                     // matrix_coefficients
 constexpr uint32_t kVuiChosen = 1, kVuiAspectRatio = 2, kVuiSignalType = 8, kVuiColours = 16;
 constexpr int kMaxStreamDepth = 10;
+constexpr int kHighProfile = 3;                                // profile_id
 constexpr int kHighestWithFields = 41, kAutomaticLevel = 100;  // level_id
 
 bool accepted(OutVideoSettings settings) { return h264OutVideoChkSettings(silence, &settings, 0) != 1; }
@@ -328,7 +329,11 @@ OutVideoSettings fill_preset(const Request& request) {
   }
   if (settings->video_type != request.preset)
     throw Failure("there is no " + request.preset_name() + ", see --list-presets");
-  if (!request.options.quiet) print_line("Preset %d: %s", request.preset, name);
+  if (!request.options.quiet) {
+    print_line("Preset %d: %s", request.preset, name);
+    if (request.options.preset < 0 && settings->profile_id > kHighProfile)
+      print_line("Many players can't show this profile: --preset 5 makes 8 bits and 4:2:0");
+  }
   return *settings;
 }
 
