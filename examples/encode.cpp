@@ -17,7 +17,8 @@ namespace {
 
 constexpr char kUsage[] =
     "usage: h264encode [options] INPUT.y4m|- OUTPUT.264|-\n"
-    "Codes a clip as H.264. To scale it, set def_horizontal_size and def_vertical_size: it keeps its shape.\n"
+    "Codes a clip as a bare H.264 stream, without times and sound: mkvmerge makes a film of it.\n"
+    "To scale the clip, set def_horizontal_size and def_vertical_size: it keeps its shape.\n"
     "  --preset ID         settings to start from\n"
     "  --list-presets      list the presets and end\n"
     "  --frames N          code only the first N pictures\n"
